@@ -1,0 +1,46 @@
+import dayjs, { type Dayjs, type ManipulateType } from 'dayjs'
+
+export type DateValue = string | number | Date | DateHelper | null | undefined
+
+const units: Record<string, ManipulateType> = {
+  day: 'day',
+  days: 'day',
+  M: 'month',
+  month: 'month',
+  months: 'month',
+  year: 'year',
+  years: 'year',
+}
+
+/** A date in local time. A month later than the 31st is the last day of a shorter month. */
+export class DateHelper {
+  private readonly date: Dayjs
+
+  constructor(value?: DateValue) {
+    this.date = value instanceof DateHelper ? value.date : dayjs(value || undefined)
+  }
+
+  format(pattern = 'YYYY-MM-DD'): string {
+    return this.date.isValid() ? this.date.format(pattern) : ''
+  }
+
+  /** Amount and unit, in either order. */
+  add(first: number | string, second: number | string): DateHelper {
+    const [amount, unit] = Number.isNaN(Number(first)) ? [second, first] : [first, second]
+    return new DateHelper(this.date.add(Number(amount), units[unit] ?? 'day').toDate())
+  }
+
+  subtract(amount: number, unit: string): DateHelper {
+    return this.add(-amount, unit)
+  }
+
+  isBefore(other: DateValue): boolean {
+    return this.date.isBefore(new DateHelper(other).date)
+  }
+
+  isSameOrBefore(other: DateValue): boolean {
+    return !this.date.isAfter(new DateHelper(other).date)
+  }
+}
+
+export const today = (): string => new DateHelper().format('YYYY-MM-DD')

@@ -1,0 +1,133 @@
+import { currentScreen, relaunch } from '@/platform/navigation'
+import { toast } from '@/platform/overlay'
+import { parseJson, storage } from '@/platform/storage'
+import { clearSession } from './session'
+import { settings } from './settings'
+
+/** What every reply of the server looks like; a reply that is no record is handed over as an empty one. */
+export interface ResponseEnvelope<T = unknown> {
+  status?: number
+  success?: boolean
+  message?: string
+  content?: T
+}
+
+/** The content of a paged list. */
+export interface PagedContent<T> {
+  content?: T[]
+  total?: number
+}
+
+export type Parameters = Record<string, unknown>
+
+const TIME_OUT = 60_000
+const SIGN_IN = '/pages/index/index'
+const FORM = 'application/x-www-form-urlencoded'
+
+/** Drops what holds nothing: missing, null, "", 0 and false. Lists always go, and nothing inside a value is touched. */
+function filled(data: Parameters): Parameters {
+  return Object.fromEntries(
+    Object.entries(data).filter(
+      ([, value]) => Array.isArray(value) || !(value == null || value === '' || value === 0 || value === false),
+    ),
+  )
+}
+
+function formEncoded(data: Parameters): string {
+  const text = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value))
+  return new URLSearchParams(Object.entries(data).map(([key, value]) => [key, text(value)])).toString()
+}
+
+function sessionHeaders(): Record<string, string> {
+  return {
+    'X-Access-Platform': 'WECHAT',
+    'X-Access-Token': storage.get('token'),
+    'X-Refresh-Token': storage.get('refreshToken'),
+    'X-Access-Device': 'SL_ASSISTANT_WX',
+  }
+}
+
+/** An ended session leads to the sign-in, once: a late reply to an earlier session's request ends nothing. */
+function endSession(token: string): void {
+  if (storage.get('token') !== token || (token === '' && currentScreen()?.path === SIGN_IN)) return
+  clearSession()
+  void relaunch(SIGN_IN)
+}
+
+export const HttpClient = {
+  async request<T>(method: string, path: string, data: Parameters, type: string): Promise<ResponseEnvelope<T>> {
+    const sent = filled(data)
+    let address = settings.serverAddress + path
+    let body: string | undefined
+    if (method !== 'GET') body = type === FORM ? formEncoded(sent) : JSON.stringify(sent)
+    else if (Object.keys(sent).length > 0) address += `?${formEncoded(sent)}`
+    return HttpClient.send(address, { method, body, headers: { 'content-Type': type } })
+  },
+
+  async send<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
+    const session = sessionHeaders()
+    let text: string
+    try {
+      const reply = await fetch(address, {
+        ...init,
+        headers: { ...session, ...init.headers },
+        signal: AbortSignal.timeout(TIME_OUT),
+      })
+      text = await reply.text()
+    } catch {
+      toast('请求失败')
+      throw new RequestLost()
+    }
+    const envelope = parseJson<ResponseEnvelope<T>>(text)
+    if (!envelope || typeof envelope !== 'object') return {}
+    if (Number(envelope.status) === 4010) endSession(session['X-Access-Token'] ?? '')
+    return envelope
+  },
+
+  get<T = unknown>(path: string, data: Parameters = {}) {
+    return HttpClient.request<T>('GET', path, data, FORM)
+  },
+  post<T = unknown>(path: string, data: Parameters = {}) {
+    return HttpClient.request<T>('POST', path, data, FORM)
+  },
+  put<T = unknown>(path: string, data: Parameters = {}) {
+    return HttpClient.request<T>('PUT', path, data, FORM)
+  },
+  delete<T = unknown>(path: string, data: Parameters = {}) {
+    return HttpClient.request<T>('DELETE', path, data, FORM)
+  },
+  putJSON<T = unknown>(path: string, data: Parameters = {}) {
+    return HttpClient.request<T>('PUT', path, data, 'application/json')
+  },
+  postJSON<T = unknown>(path: string, data: Parameters = {}) {
+    return HttpClient.request<T>('POST', path, data, 'application/json;charset=UTF-8')
+  },
+
+  /** Uploads one file as the form field "file". */
+  uploadFile<T = unknown>(path: string, file: Blob, name = 'file') {
+    const body = new FormData()
+    body.append('file', file, name)
+    return HttpClient.send<T>(settings.serverAddress + path, { method: 'POST', body })
+  },
+}
+
+export const $http = HttpClient
+
+/** No reply came: no connection, or none in time. The user has been told. */
+export class RequestLost extends Error {}
+
+/** The answer of a request, or nothing when its reply was lost. */
+export async function settled<T>(request: Promise<T>): Promise<T | undefined> {
+  try {
+    return await request
+  } catch (error) {
+    if (error instanceof RequestLost) return undefined
+    throw error
+  }
+}
+
+/** The full address of a server path, for pictures and downloads. */
+export function fileUrl(path: string, query: Parameters = {}): string {
+  const search = formEncoded(filled(query))
+  return settings.serverAddress + path + (search && `?${search}`)
+}

@@ -1,0 +1,49 @@
+import { parseJson, storage } from '@/platform/storage'
+
+/** The signed-in user as the server describes him. */
+export interface UserInfo {
+  id?: string
+  name?: string
+  username?: string
+  merchantId?: string
+  merchantName?: string
+  employeeId?: string
+  /** Price kinds that this user may not see. */
+  excludePrices?: string[]
+  permissions?: string[]
+  settings?: Record<string, unknown>
+  [field: string]: unknown
+}
+
+// what is stored is read at every drawing of a number, so it is parsed once for each stored text
+function parsedOnce<T>(key: string, read: (value: unknown) => T): () => T {
+  let text: string | undefined
+  let value: T
+  return () => {
+    const stored = storage.get(key)
+    if (stored !== text) {
+      text = stored
+      value = read(parseJson(stored))
+    }
+    return value
+  }
+}
+
+export const userInfo = parsedOnce('info', value => (value && typeof value === 'object' ? value : {}) as UserInfo)
+export const permissions = parsedOnce('permissions', value => new Set(Array.isArray(value) ? value.map(String) : []))
+
+/** Whether the user holds a permission code; an empty code passes. */
+export function hasPermission(code: string, prefix = ''): boolean {
+  return code === '' || permissions().has(prefix + code)
+}
+
+/** Whether a price kind is hidden from the user. */
+export function hidesPrice(kind: string): boolean {
+  const hidden = userInfo().excludePrices
+  return Array.isArray(hidden) && hidden.includes(kind)
+}
+
+/** Forgets who was signed in, with all that he was allowed to. */
+export function clearSession(): void {
+  for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.remove(key)
+}

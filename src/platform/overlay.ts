@@ -1,0 +1,37 @@
+import { shallowReactive } from 'vue'
+
+/** What lies over every screen for a moment: one toast, and the masks of the work that is running. */
+export const overlay = shallowReactive({
+  toast: '',
+  masks: [] as readonly { readonly text: string }[],
+})
+
+let toastEnd: ReturnType<typeof setTimeout> | undefined
+
+export function toast(text: unknown, milliseconds = 2000): void {
+  clearTimeout(toastEnd)
+  overlay.toast = typeof text === 'string' ? text : ''
+  if (overlay.toast) toastEnd = setTimeout(() => (overlay.toast = ''), milliseconds)
+}
+
+/** Blocks the screen until the returned function is called. Masks are counted: the last one to end frees the screen. */
+export function showMask(text = '加载中'): () => void {
+  const mask = { text }
+  overlay.masks = [...overlay.masks, mask]
+  return () => {
+    overlay.masks = overlay.masks.filter(other => other !== mask)
+  }
+}
+
+export async function masked<T>(text: string, work: () => Promise<T>): Promise<T> {
+  const end = showMask(text)
+  try {
+    return await work()
+  } finally {
+    end()
+  }
+}
+
+export function clearMasks(): void {
+  overlay.masks = []
+}

@@ -1,0 +1,60 @@
+/** The phone's key-value storage of texts. A full or refused storage keeps the value for this visit only. */
+const unsaved = new Map<string, string>()
+
+function device(): Storage | undefined {
+  try {
+    return globalThis.localStorage
+  } catch {
+    return undefined
+  }
+}
+
+export const storage = {
+  get(key: string): string {
+    const kept = unsaved.get(key)
+    if (kept !== undefined) return kept
+    try {
+      return device()?.getItem(key) ?? ''
+    } catch {
+      return ''
+    }
+  },
+
+  set(key: string, value: string): void {
+    try {
+      const target = device()
+      if (!target) throw new Error('no storage')
+      target.setItem(key, value)
+      unsaved.delete(key)
+    } catch {
+      unsaved.set(key, value)
+    }
+  },
+
+  remove(key: string): void {
+    unsaved.delete(key)
+    try {
+      device()?.removeItem(key)
+    } catch {
+      // a refused storage holds nothing either
+    }
+  },
+
+  /** The record stored under `key`; broken text is as good as none. */
+  getJson<T>(key: string): T | undefined {
+    return parseJson<T>(this.get(key))
+  },
+
+  setJson(key: string, value: unknown): void {
+    this.set(key, JSON.stringify(value))
+  },
+}
+
+export function parseJson<T>(text: unknown): T | undefined {
+  if (typeof text !== 'string' || text === '') return undefined
+  try {
+    return (JSON.parse(text) as T) ?? undefined
+  } catch {
+    return undefined
+  }
+}
