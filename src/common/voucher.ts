@@ -1,0 +1,263 @@
+import type { Numeric } from './number-format'
+
+/** An enumerated value as the server sends it. */
+export interface Enumerated {
+  key: string
+  text: string
+}
+
+/** The key of an enumerated value, which may already be the plain key. */
+export function keyOf(value: unknown): string {
+  if (value && typeof value === 'object') return String((value as Partial<Enumerated>).key ?? '')
+  return value === undefined || value === null ? '' : String(value)
+}
+
+/** "NOAUDIT" saved, "AUDIT" approved, "REVIEW" between two steps, "REJECT" can be recalled, "ZUOFEI" void. */
+export type VoucherState = 'NOAUDIT' | 'AUDIT' | 'REVIEW' | 'REJECT' | 'ZUOFEI'
+
+/** What the user does with a document; a save carries it as the header's state. */
+export type Action = 'NOAUDIT' | 'AUDIT'
+
+/** "1" editing, "2" saved and unchanged since, "3" read-only. */
+export type EditorState = '1' | '2' | '3'
+
+/** A warehouse's storage locations: 0 none, 1 fixed, 2 moving (every line names one). */
+export type LocationManage = 0 | 1 | 2
+
+export interface Attachment {
+  name: string
+  size: number
+  path: string
+  showSize?: string
+  [field: string]: unknown
+}
+
+/** One kind of cost that a document spreads over its lines. */
+export interface CostEntry {
+  name: string
+  amount: Numeric
+  inputTax?: Numeric
+  /** Counted into the goods' cost; the others are not shown. */
+  hasCost?: boolean
+  [field: string]: unknown
+}
+
+/** A document's header: what the editors read and write of it. The server's other fields ride along. */
+export interface VoucherHeader {
+  id?: string
+  no?: string | null
+  state?: VoucherState
+  stateText?: string
+  type?: string
+
+  merchantId?: string
+  merchantName?: string
+  warehouseId?: string
+  warehouseName?: string
+  locationManage?: Numeric
+  hasBatch?: boolean
+  warehouseBatchOutWay?: string
+  /** How outgoing batches are chosen: the document's own choice. */
+  batchOut?: string
+  batchOutText?: string
+  batchOutWay?: string
+
+  /** A transfer's two warehouses: `warehouseId` sends, `inWarehouseId` receives. */
+  inWarehouseId?: string
+  inWarehouseName?: string
+  inLocationManage?: Numeric
+  outLocationManage?: Numeric
+  outBatchOut?: string
+  outBatchOutText?: string
+
+  supplierId?: string
+  supplierName?: string
+  supplierType?: string
+  purchaseId?: string
+  purchaseName?: string
+  orderId?: string
+  orderName?: string
+  orderTime?: string
+  payTime?: string
+  count?: Numeric
+  amount?: Numeric
+  subName?: string
+  subReason?: string
+  title?: string
+  remark?: string
+  attachs?: Attachment[]
+  costDetails?: CostEntry[]
+  costShareWay?: Numeric
+  platform?: string
+}
+
+/** One line of a document. Lines are never changed in place: an edited line is a new record. */
+export interface GoodsLine {
+  id?: string
+  goodsId?: string
+  goodsItemId?: string
+  no?: string
+  code?: string
+  name?: string
+  img?: string
+  goodsSpec?: string
+  spec?: string
+  unit?: string
+  ratio?: Numeric
+  boxedNum?: Numeric
+  goodsType?: string | Enumerated
+
+  count?: Numeric
+  giftCount?: Numeric
+  /** The quantity in the small unit, under either name. */
+  adjustCount?: Numeric
+  totalCount?: Numeric
+  price?: Numeric
+  amount?: Numeric
+  remark?: string
+
+  stockCount?: Numeric
+  stockCost?: Numeric
+  cost?: Numeric
+  purchasePrice?: Numeric
+  newPurchasePrice?: Numeric
+  activityPrice?: Numeric
+  salePrice?: Numeric
+
+  qualityPeriod?: Numeric
+  productTime?: string
+  batchId?: string
+  batchNo?: string
+  batchStockCount?: Numeric
+  batchStockCost?: Numeric
+  batchVoucherId?: string
+  batchVoucherNo?: string
+  batchVoucherType?: string
+
+  warehouseId?: string
+  warehouseName?: string
+  locationId?: string
+  locationName?: string
+  locationNo?: string
+  inLocationId?: string
+  inLocationName?: string
+  inLocationNo?: string
+  outLocationId?: string
+  outLocationName?: string
+  outLocationNo?: string
+  centreLocationId?: string
+  centreLocationName?: string
+  centreLocationNo?: string
+
+  supplierId?: string
+  supplierName?: string
+  supplierIds?: string
+  hasSupplierGoods?: boolean
+  noArrival?: boolean
+}
+
+/** A document type's settings: numbers and yes/no as such, the rest as text. */
+export interface VoucherSettings {
+  orderDelGoodsTip?: boolean
+  voucherQualityPeriod?: boolean
+  settingBatchOut?: string
+  priceSetting?: string
+  supPriceSetting?: string
+  costList?: CostEntry[]
+  [key: string]: unknown
+}
+
+/** What opens the line popup: a line to edit, or a goods that becomes a new line (index -1). */
+export interface LineOperation {
+  item: GoodsLine
+  type: 'add' | 'edit'
+  index: number
+}
+
+/** What is wrong with the goods of a document since they were entered, by kind. */
+export type ExceptionDetails = Partial<Record<ExceptionKind, ExceptionRow[]>>
+export type ExceptionKind =
+  | 'dels'
+  | 'logicDels'
+  | 'ladderGoods'
+  | 'bigRatios'
+  | 'bindBig'
+  | 'unBindBig'
+  | 'bigChange'
+  | 'disabledStates'
+  | 'stopbuyStates'
+  | 'mDels'
+  | 'baseInfo'
+  | 'ladderGroups'
+
+export interface ExceptionRow {
+  id: string
+  no?: string
+  name?: string
+  code?: string
+  unit?: string
+  goodsSpec?: string
+  /** What the field held before, where it changed. */
+  detailNo?: string
+  detailName?: string
+  detailCode?: string
+  detailUnit?: string
+  detailGoodsSpec?: string
+}
+
+export interface AuditLogEntry {
+  operatorName?: string
+  updateAt?: string
+  /** 1 passed, anything else not. */
+  auditResult?: Numeric
+  refuseReason?: string
+}
+
+/** 1 pass, 2 reject. */
+export interface AuditDecision {
+  state: 1 | 2
+  refuseReason: string
+}
+
+export interface TaskProgress {
+  /** 1 running, 2 done, -1 failed; anything else ended without a result. */
+  code?: number
+  msg?: string
+  order?: Record<string, unknown>
+  wholesaleOrder?: Record<string, unknown>
+  details?: GoodsLine[]
+  isClose?: boolean
+}
+
+/** The reply that opens a document in its editor. */
+export interface VoucherLoadReply {
+  orderPrefix?: string
+  voucher?: Record<string, unknown>
+  details?: GoodsLine[]
+  settings?: Record<string, unknown>
+  optionData?: Record<string, unknown>
+  exceptionDetails?: Record<string, unknown>
+  isMultiAudit?: boolean
+  isNextAudit?: boolean
+  auditLogs?: AuditLogEntry[]
+  asyncTaskId?: string
+  taskId?: string
+  [field: string]: unknown
+}
+
+export interface VoucherSaveBody {
+  voucher: VoucherHeader
+  details: GoodsLine[]
+  voucherType: string
+}
+
+/** A storage-location side of a document's lines: where the dialog reads and writes a line's location. */
+export interface LocationSide {
+  /** Caption, also in the message that misses it; "库位" when empty. */
+  label: string
+  warehouseId: string
+  /** Prefix of the line's location fields: "in" stands for `inLocationId` and so on. */
+  title: '' | 'in' | 'out' | 'centre'
+  /** Prefix to write under, where it differs. */
+  saveTitle?: '' | 'in' | 'out' | 'centre'
+}
