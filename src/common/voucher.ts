@@ -62,23 +62,25 @@ export interface VoucherHeader {
   batchOutText?: string
   batchOutWay?: string
 
-  /** A transfer's two warehouses: `warehouseId` sends, `inWarehouseId` receives. */
-  inWarehouseId?: string
-  inWarehouseName?: string
-  inLocationManage?: Numeric
+  /** A transfer's two warehouses. */
+  transferOutId?: string
+  transferOutName?: string
   outLocationManage?: Numeric
   outBatchOut?: string
   outBatchOutText?: string
+  transferInId?: string
+  transferInName?: string
+  inLocationManage?: Numeric
 
   supplierId?: string
   supplierName?: string
-  supplierType?: string
+  supplierNo?: string
   purchaseId?: string
   purchaseName?: string
   orderId?: string
   orderName?: string
   orderTime?: string
-  payTime?: string
+  paymentTime?: string
   count?: Numeric
   amount?: Numeric
   subName?: string

@@ -1,0 +1,58 @@
+import { $calculate, fixed } from '@/common/calculate'
+import { toNumber } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+
+/** Whether a quantity has been set: the number 0 of a new line is none, a typed "0" is one. */
+export const isSet = (value: unknown): boolean => value !== undefined && value !== null && value !== '' && value !== 0
+
+/** count × price, in cents. */
+export const amountOf = (count: unknown, price: unknown): string => $calculate.cheng(count, price).toFixed(2)
+
+/** A quantity in the goods' small unit. */
+export const smallUnits = (count: unknown, ratio: unknown): string => $calculate.cheng(count, ratio).toFixed(4)
+
+/** The quantity that so many small units are; nothing without a ratio. */
+export function fromSmallUnits(small: unknown, ratio: unknown): string | undefined {
+  const count = $calculate.chu(small, ratio)
+  return Number.isNaN(count) ? undefined : String(fixed(count, 4))
+}
+
+/**
+ * Brings price and amount into agreement when a line is confirmed: 3 at 1.2346 make 3.70, so the price is 1.2333.
+ * A line without a quantity keeps its price. With `countFromAmount` an amount and a price give the missing quantity.
+ */
+export function agreePrice(line: GoodsLine, countFromAmount = false): Partial<GoodsLine> {
+  const [count, price, amount] = [line.count, line.price, line.amount].map(toNumber) as [number, number, number]
+  if (count === 0) {
+    if (amount <= 0) return {}
+    if (price === 0) return countFromAmount ? { amount: 0 } : { amount: 0, count: 0 }
+    return countFromAmount ? { count: $calculate.chu(amount, price).toFixed(4) } : {}
+  }
+  if (amount > 0) return { price: $calculate.chu(amount, count).toFixed(4) }
+  return countFromAmount ? { price: 0 } : {}
+}
+
+const products = new WeakMap<GoodsLine, number>()
+
+/** A line's price × count, worked out once for each record. */
+export function lineAmount(line: GoodsLine): number {
+  let amount = products.get(line)
+  if (amount === undefined) {
+    amount = $calculate.cheng(line.price, line.count)
+    products.set(line, amount)
+  }
+  return amount
+}
+
+/** The sum of many decimals without the drift of binary fractions, good for tens of thousands of lines at each change. */
+export function sum<T>(items: readonly T[], value: (item: T) => number): number {
+  let total = 0
+  let lost = 0
+  for (const item of items) {
+    const next = value(item)
+    const raised = total + next
+    lost += Math.abs(total) >= Math.abs(next) ? total - raised + next : next - raised + total
+    total = raised
+  }
+  return Number((total + lost).toFixed(8))
+}

@@ -1,0 +1,30 @@
+import type { VoucherHeader, VoucherSettings } from '@/common/voucher'
+
+/** The two ways of choosing outgoing batches that a document can name itself. */
+export const batchList = [
+  { text: '按仓库配置', value: 'CK' },
+  { text: '按指定批次自由选择', value: 'BO' },
+] as const
+
+/**
+ * Whether lines name the batch they take from. The setting "BO" always asks for it, "CK" leaves it to the warehouse,
+ * and "XZ" to the document, which may leave it to the warehouse in turn.
+ */
+export function needsBatch(setting: unknown, documentChoice: unknown, warehouseWay: unknown): boolean {
+  const way = setting === 'XZ' ? documentChoice : setting
+  return way === 'BO' || (way === 'CK' && warehouseWay === 'BO')
+}
+
+/** The choice that a loaded document starts with: its own, else the setting's. */
+export function batchChoice(header: VoucherHeader, settings: VoucherSettings): Partial<VoucherHeader> {
+  if (header.batchOut) {
+    const text = batchList.find(entry => entry.value === header.batchOut)?.text
+    return text ? { batchOutText: text } : {}
+  }
+  if (settings.settingBatchOut === 'XZ') return { batchOut: batchList[0].value, batchOutText: batchList[0].text }
+  return { batchOut: settings.settingBatchOut ?? '' }
+}
+
+/** What the saved document carries as its way out. */
+export const effectiveBatchOutWay = (documentChoice: unknown, warehouseWay: unknown): string =>
+  String((documentChoice === 'CK' ? warehouseWay : documentChoice) ?? '')

@@ -1,0 +1,43 @@
+import type { GoodsLine, LocationSide } from '@/common/voucher'
+
+type Prefix = LocationSide['title']
+type LocationField = 'locationId' | 'locationName' | 'locationNo'
+
+/** The name under which a line holds a side's location: "in" and `locationId` give `inLocationId`. */
+export const locationField = (prefix: Prefix, field: LocationField) =>
+  (prefix ? `${prefix}L${field.slice(1)}` : field) as LocationField
+
+/** Whether a warehouse's locations move, so that every line has to name one. */
+export const hasMovingLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
+
+/** What stands beside a warehouse's name. */
+export const locationMark = (locationManage: unknown): string =>
+  hasMovingLocations(locationManage) ? '（动）' : Number(locationManage) ? '（固）' : ''
+
+/** The first other line that holds the same location for a different goods: a location serves one goods only. */
+export function locationClash(
+  lines: readonly GoodsLine[],
+  line: GoodsLine,
+  index: number,
+  prefix: Prefix = '',
+): GoodsLine | undefined {
+  const field = locationField(prefix, 'locationId')
+  const id = line[field]
+  if (!id) return undefined
+  return lines.find((other, at) => at !== index && other[field] === id && other.goodsId !== line.goodsId)
+}
+
+const cleared = { locationId: '', locationName: '', locationNo: '' }
+
+/** What a line knew of a warehouse that it no longer lies in. */
+export const withoutPlace = (line: GoodsLine): GoodsLine => ({
+  ...line,
+  ...cleared,
+  batchId: '',
+  batchNo: '',
+  batchStockCount: '',
+  batchStockCost: '',
+  batchVoucherId: '',
+  batchVoucherNo: '',
+  batchVoucherType: '',
+})

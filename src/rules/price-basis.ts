@@ -1,0 +1,37 @@
+import { type Numeric, toNumber } from '@/common/number-format'
+import type { GoodsLine, VoucherSettings } from '@/common/voucher'
+
+/** What a document's purchase prices start from. */
+export const priceTypes = [
+  { key: 'NEW_PURCHASE_PRICE', text: '最后采购单价' },
+  { key: 'STOCK_COST', text: '库存成本均价' },
+  { key: 'GOODS_FUTURE_PRICE', text: '供应商约定价' },
+] as const
+
+export const priceBasisText = (basis: unknown): string => priceTypes.find(type => type.key === basis)?.text ?? ''
+
+/** The supplier's basis, where he has one, before the document's. */
+export const priceBasis = (settings: VoucherSettings): string => settings.supPriceSetting || settings.priceSetting || ''
+
+/**
+ * The price that a goods starts from. An activity price of 0 or more comes first (-1 means that no activity runs);
+ * what a basis lacks is taken from the agreed purchase price.
+ */
+export function priceByBasis(
+  goods: GoodsLine,
+  basis: string,
+  stockCost: 'cost' | 'stockCost' = 'cost',
+  activity = true,
+): Numeric {
+  if (activity && !(toNumber(goods.activityPrice) < 0)) return goods.activityPrice || goods.purchasePrice || 0
+  switch (basis) {
+    case 'NEW_PURCHASE_PRICE':
+      return goods.newPurchasePrice || goods.purchasePrice || 0
+    case 'STOCK_COST':
+      return goods[stockCost] || goods.purchasePrice || 0
+    case 'GOODS_FUTURE_PRICE':
+      return goods.purchasePrice || 0
+    default:
+      return goods.price || 0
+  }
+}
