@@ -1,0 +1,68 @@
+import { Documents, type Stored } from './documents'
+import type { Call, Row } from './http'
+import type { User } from './session'
+
+/** An answer that a test has ordered; see control.ts. */
+export interface OrderedAnswer {
+  method?: string
+  path: string
+  times: number
+  reply?: Row
+  merge?: boolean
+  httpStatus?: number
+  body?: string
+  delay?: number
+  drop?: boolean
+  refuse?: boolean
+}
+
+/** How the next save or audit shall run as a server task; see control.ts. */
+export interface OrderedTask {
+  on: 'save' | 'audit'
+  polls: number
+  code: number
+  msg: string
+  withoutResult?: boolean
+  isClose?: boolean
+}
+
+export interface Task extends OrderedTask {
+  /** The document that it works on, if it was saved before. */
+  document: Stored | undefined
+  /** Does the work and answers what it led to. */
+  finish: () => Row
+  result?: Row
+}
+
+/** Everything that one developer or one test can change. */
+export class Desk {
+  readonly tokens = new Map<string, User>()
+  readonly documents: Documents
+  readonly tasks = new Map<string, Task>()
+  /** How far each price synchronisation has come. */
+  readonly syncSteps = new Map<string, number>()
+  readonly answers: OrderedAnswer[] = []
+  readonly log: Row[] = []
+  orderedTasks: OrderedTask[] = []
+  orderedExceptions: Record<string, number> | undefined
+  authCode = 620_517_380_042
+  #lastId = 0
+
+  constructor(readonly now: () => Date) {
+    this.documents = new Documents(now)
+  }
+
+  newId = (prefix: string) => `${prefix}${++this.#lastId}`
+}
+
+export interface Context {
+  call: Call
+  desk: Desk
+  user: User
+}
+
+/** Answers the reply's content, or throws a Refusal. The parts are what stood for ":id" and the like in the path. */
+export type Handler = (context: Context, ...parts: string[]) => unknown
+
+/** Keys are a method and a path, such as "GET voucher/vouchers/:id/update". */
+export type Routes = Record<string, Handler>

@@ -1,0 +1,197 @@
+/** What differs from one document type to the next. A type that isn't here works too, with no settings of its own. */
+
+import type { Row } from './http'
+import { hugeSupplierId, organisations, suppliers } from './master'
+import { addDays, dayText } from './time'
+
+export interface DocumentType {
+  /** Stands before the fifteen digits of a number. */
+  prefix: string
+  /** As the server keeps them: texts, but for lists. */
+  settings?: Row
+  /** Header fields of a new document beside the usual ones. */
+  header?: (now: Date) => Row
+  /** Header fields of the n-th example document beside the usual ones. */
+  example?: (n: number, now: Date) => Row
+  /** Line fields of an example document beside the usual ones. */
+  exampleLine?: (line: Row, n: number) => Row
+  /** What "voucher/vouchers/optionData" and a load bring for the screen's choices. */
+  options?: Row
+}
+
+/** Texts of the enumerated header fields. They go out as {key, text} and come back as plain keys. */
+export const enumerations: Record<string, Record<string, string>> = {
+  state: { NOAUDIT: '未审核', AUDIT: '已审核', REVIEW: '审核中', REJECT: '已驳回', ZUOFEI: '已作废' },
+  type: { PURCHASE_NORMAL: '普通订货' },
+  paymentState: { NORMAL: '未对账', SETTLED_PARTIAL: '部分对账', SETTLED: '全部对账' },
+  paymentSettleState: { NORMAL: '未结算', PAY_PARTIAL: '部分结清', PAYOFF: '已结清' },
+  batchOut: { CK: '按仓库配置', BO: '按指定批次自由选择' },
+  outBatchOut: { CK: '按仓库配置', BO: '按指定批次自由选择' },
+  batchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
+  warehouseBatchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
+}
+
+const ordinarySuppliers = suppliers.filter(one => one.state.key === 'NORMAL' && one.id !== hugeSupplierId).slice(0, 5)
+const pick = <T>(list: readonly T[], n: number): T => list[n % list.length]!
+
+const ofSupplier = (n: number) => ({ supplierId: pick(ordinarySuppliers, n).id })
+
+const settled = (n: number) => ({
+  paymentState: pick(['NORMAL', 'SETTLED_PARTIAL', 'SETTLED'], n),
+  paymentSettleState: pick(['NORMAL', 'PAY_PARTIAL', 'PAYOFF'], n),
+})
+
+/** An order is unused, used, or past its last day. */
+const ordered = (n: number, now: Date) => ({
+  ...ofSupplier(n),
+  useState: n % 3 === 1 ? 1 : 0,
+  validityTime: dayText(addDays(now, n % 3 === 2 ? -1 : 7)),
+})
+
+const because =
+  (...reasons: string[]) =>
+  (n: number) => ({ subName: pick(['何丽萍', '宋大伟'], n), subReason: pick(reasons, n) })
+
+const costs = () => [
+  { id: '1', name: '运输费', amount: '', inputTax: 9, hasCost: true },
+  { id: '2', name: '装卸费', amount: '', inputTax: 6, hasCost: true },
+  { id: '3', name: '招待费', amount: '', inputTax: 0, hasCost: false },
+]
+
+/** A collected line is delivered by a centre, or bought from a supplier. */
+const collected = (line: Row, n: number) =>
+  n % 2
+    ? { goodsDeliveryMode: 1, centreId: '101', centreNo: '9001', centreName: '城北配送中心', price: line.deliveryPrice }
+    : { goodsDeliveryMode: 2 }
+
+const byCollecting = (prefix: string) => ({
+  [`${prefix}DeliveryModeSetting`]: '2',
+  [`${prefix}UpdatePrice`]: 'true',
+  [`${prefix}UpdateAmount`]: 'true',
+})
+
+const orderSettings = {
+  priceSetting: 'NEW_PURCHASE_PRICE',
+  purchaseOrderMerge: 'false',
+  purchaseLockSupplierGoods: 'false',
+  purchaseOrderUpdatePrice: 'true',
+  purchaseOrderUpdateAmount: 'true',
+}
+
+export const documentTypes: Record<string, DocumentType> = {
+  // Purchasing
+  SL_STORE_IN: {
+    prefix: 'RK',
+    settings: {
+      priceSetting: 'NEW_PURCHASE_PRICE',
+      supPriceSetting: '',
+      costList: costs(),
+      storeInOrderMerge: 'false',
+      storeInLockSupplierGoods: 'false',
+      storeInOrderPurchaseGoodsAdd: 'false',
+      storeInOrderPurchaseGoodsDelete: 'false',
+      purchaseStoreInGtPurchaseCount: 'false',
+      storeInOrderChangePurchasePrice: 'true',
+      storeInOrderUpdatePrice: 'true',
+      storeInOrderUpdateAmount: 'true',
+      improveNormalEnable: 'true',
+      improveNormalOrderPrice: '10',
+      improveWeighEnable: 'true',
+      improveWeighOrderPrice: '5e1',
+      voucherQualityPeriod: 'true',
+    },
+    example: n => ({ ...ofSupplier(n), ...settled(n) }),
+  },
+  SL_STORE_OUT: {
+    prefix: 'TH',
+    settings: {
+      priceSetting: 'STOCK_COST',
+      settingBatchOut: 'XZ',
+      storeOutOrderMerge: 'false',
+      storeoutLockSupplierGoods: 'false',
+      storeOutOrderInGoodsAdd: 'false',
+      storeOutOrderInGoodsDelete: 'true',
+      storeOutOrderUpdatePrice: 'true',
+      storeOutOrderUpdateAmount: 'true',
+    },
+    example: n => ({ ...ofSupplier(n), ...settled(n) }),
+  },
+  SL_PURCHASE_ORDER: {
+    prefix: 'DH',
+    settings: orderSettings,
+    header: () => ({ type: 'PURCHASE_NORMAL' }),
+    example: ordered,
+  },
+  SL_PURCHASE_SUSTAINABLE_ORDER: {
+    prefix: 'YX',
+    settings: orderSettings,
+    header: () => ({ type: 'PURCHASE_NORMAL' }),
+    example: ordered,
+  },
+  SL_PURCHASE_COLLECT: {
+    prefix: 'DC',
+    settings: byCollecting('purchaseCollect'),
+    example: n => ({ title: pick(['周末备货', '节前补货', '新品试销'], n) }),
+    exampleLine: collected,
+  },
+  SL_REFUND_COLLECT: {
+    prefix: 'TC',
+    settings: { ...byCollecting('refundCollect'), purchaseStoreInGoodsAdd: 'false' },
+    example: n => ({ title: pick(['临期退货', '滞销退货'], n) }),
+    exampleLine: collected,
+  },
+  SL_HIGH_RETURN_LOW_ADVANCE: {
+    prefix: 'GT',
+    settings: {
+      priceSetting: 'NEW_PURCHASE_PRICE',
+      settingBatchOut: 'XZ',
+      storeinLockSupplierGoods: 'false',
+      storeInOrderChangePurchasePrice: 'true',
+      updatePrice: 'true',
+      updateAmount: 'true',
+      voucherQualityPeriod: 'false',
+    },
+    example: n => ({ ...ofSupplier(n), title: pick(['厂家调价', '换季让利'], n) }),
+    exampleLine: line => {
+      const count = Number(line.count)
+      const outPrice = Number(line.price)
+      const inPrice = Number((outPrice * 0.9).toFixed(2))
+      return { outPrice, inPrice, outAmount: money(outPrice * count), inAmount: money(inPrice * count) }
+    },
+  },
+
+  // Stock
+  SL_OTHER_IN: { prefix: 'QR', settings: { voucherQualityPeriod: 'true' }, example: because('赠品入库', '样品归还') },
+  SL_BAO_YI_IN: { prefix: 'BY', settings: { voucherQualityPeriod: 'false' }, example: because('盘点多出', '计量误差') },
+  SL_OTHER_OUT: { prefix: 'QC', settings: { settingBatchOut: 'CK' }, example: because('样品外借', '促销赠送') },
+  SL_BAO_SUN_OUT: {
+    prefix: 'BS',
+    settings: { settingBatchOut: 'XZ', storeInOrderChangePurchasePrice: 'false' },
+    example: because('包装破损', '过期变质'),
+  },
+  SL_LING_YONG_OUT: { prefix: 'LY', settings: { settingBatchOut: 'BO' }, example: because('门店自用', '办公领用') },
+  SL_TRANSFER: {
+    prefix: 'DB',
+    settings: { settingBatchOut: 'CK', voucherQualityPeriod: 'false', costList: costs() },
+    example: n => {
+      const store = pick(organisations, n % 3).id
+      return {
+        warehouseId: undefined,
+        transferOutId: `${store}${(n % 4) + 1}`,
+        transferInId: `${store}${((n + 1) % 4) + 1}`,
+      }
+    },
+  },
+  SL_STOCK_INIT: {
+    prefix: 'CS',
+    settings: { voucherQualityPeriod: 'true', purchaseStoreInGoodsAdd: 'false' },
+    example: n => ({ subName: '何丽萍', subReason: pick(['系统导入', '人工盘点'], n) }),
+  },
+  SL_STOCK_GOODS_PROCESS: {
+    prefix: 'JG',
+    settings: { settingBatchOut: 'CK', purchaseStoreInGoodsAdd: 'false' },
+    example: n => ({ goodsId: '1001', goodsItemId: '1041', goodsName: '水果拼盘', unit: '盒', goodsCount: n + 5 }),
+  },
+}
+
+const money = (value: number) => Number(value.toFixed(2))

@@ -1,0 +1,336 @@
+/** One store for the documents of every type: number, save, audit, recall, delete, page, filter. */
+
+import { documentTypes, enumerations } from './document-types'
+import { findGoodsItem, goods, goodsRow } from './goods'
+import { Refusal, type Row } from './http'
+import { findEmployee, findOrganisation, findSupplier, findWarehouse, headOfficeId, organisations } from './master'
+import { paged } from './paging'
+import type { User } from './session'
+import { addDays, dayText, timeText } from './time'
+
+export interface Stored {
+  id: string
+  type: string
+  voucher: Row
+  details: Row[]
+  logs: { operatorName: string; updateAt: string; auditResult: number; refuseReason: string }[]
+  /** The server task that is working on the document. */
+  taskId?: string
+}
+
+/** The head office has its documents audited by two people, in this order; elsewhere one audit by anybody is enough. */
+const auditorsOf = ({ voucher }: Stored): readonly string[] =>
+  voucher.merchantId === headOfficeId ? ['lin', 'wang'] : []
+
+const number = (value: unknown) => Number(value) || 0
+const sum = (values: number[]) => Number(values.reduce((total, value) => total + value, 0).toFixed(4))
+
+export class Documents {
+  readonly #byType = new Map<string, Map<string, Stored>>()
+  readonly #byId = new Map<string, Stored>()
+  readonly settings = new Map<string, Row>()
+  #lastId = 7000
+
+  constructor(private readonly now: () => Date) {}
+
+  /** The documents of a type, which begin as its examples. */
+  ofType(type: string): Map<string, Stored> {
+    let documents = this.#byType.get(type)
+    if (!documents) {
+      documents = new Map()
+      this.#byType.set(type, documents)
+      if (type) this.#addExamples(type)
+    }
+    return documents
+  }
+
+  find(id: unknown, type: unknown): Stored {
+    if (type) this.ofType(String(type))
+    const found = this.#byId.get(String(id))
+    if (!found || (type && found.type !== type)) throw new Refusal('单据不存在或已被删除')
+    return found
+  }
+
+  add(type: string, voucher: Row, details: Row[]): Stored {
+    const documents = this.ofType(type)
+    const id = String(++this.#lastId)
+    const day = dayText(this.now()).replaceAll('-', '')
+    const stored: Stored = { id, type, voucher: {}, details: [], logs: [] }
+    this.#write(stored, { ...voucher, id, no: voucher.no || `${prefixOf(type)}${day}${id.padStart(7, '0')}` }, details)
+    documents.set(id, stored)
+    this.#byId.set(id, stored)
+    return stored
+  }
+
+  save(type: string, voucher: Row, details: Row[], user: User): Stored {
+    if (!voucher.id) {
+      return this.add(type, { ...voucher, state: 'NOAUDIT', operatorName: user.employeeName }, details)
+    }
+    const stored = this.find(voucher.id, type)
+    const { id, no, state, operatorName, operatorTime } = stored.voucher
+    if (state !== 'NOAUDIT' && state !== 'REJECT')
+      throw new Refusal(`单据${enumerations.state![String(state)]}，不能修改`)
+    this.#write(stored, { ...voucher, id, no, state, operatorName, operatorTime }, details)
+    return stored
+  }
+
+  audit(stored: Stored, user: User, status: unknown, refuseReason: unknown): void {
+    const { voucher, logs } = stored
+    if (voucher.state !== 'NOAUDIT' && voucher.state !== 'REVIEW') {
+      throw new Refusal(`单据${enumerations.state![String(voucher.state)]}，不能审核`)
+    }
+    const rejected = String(status) === '2'
+    if (auditorsOf(stored).length > 0) {
+      if (nextAuditor(stored) !== user.username) throw new Refusal('当前审核步骤不由您处理')
+      if (!rejected && String(status) !== '1') throw new Refusal('请选择审核结果')
+    }
+    const time = timeText(this.now())
+    const entry = { operatorName: user.employeeName, updateAt: time, auditResult: rejected ? 2 : 1 }
+    logs.push({ ...entry, refuseReason: String(refuseReason ?? '') })
+    if (rejected) voucher.state = 'REJECT'
+    else if (nextAuditor(stored)) voucher.state = 'REVIEW'
+    else Object.assign(voucher, { state: 'AUDIT', checkName: user.employeeName, checkTime: time })
+  }
+
+  recall(stored: Stored): void {
+    if (stored.voucher.state !== 'REJECT') throw new Refusal('只有被驳回的单据可以召回')
+    stored.voucher.state = 'NOAUDIT'
+  }
+
+  remove(stored: Stored): void {
+    if (stored.voucher.state !== 'NOAUDIT') throw new Refusal('只能删除未审核的单据')
+    this.ofType(stored.type).delete(stored.id)
+    this.#byId.delete(stored.id)
+  }
+
+  page(query: Row): Row {
+    const documents = [...this.ofType(String(query.voucherType ?? '')).values()]
+    const rows = documents.map(one => one.voucher)
+    const time = query.timeType === 'check' ? 'checkTime' : 'operatorTime'
+    const start = String(query.startTime ?? '')
+    const end = query.endTime ? `${String(query.endTime).slice(0, 10)} 23:59:59` : '9'
+    const known = new Set(rows.flatMap(row => Object.keys(row)))
+    const found = rows
+      .filter(row => String(row[time] ?? '') >= start && String(row[time] ?? '') <= end && matches(row, query, known))
+      .sort((a, b) => String(b.operatorTime).localeCompare(String(a.operatorTime)) || number(b.id) - number(a.id))
+    const page = paged(found, query)
+    return { ...page, content: page.content.map(withTexts) }
+  }
+
+  /** What an editor loads: a saved document, or what a new one begins with. */
+  load(type: string, stored: Stored | undefined, user: User): Row {
+    const { settings, header, options = {} } = documentTypes[type] ?? {}
+    const now = this.now()
+    const fresh = { no: '', state: 'NOAUDIT', orderTime: dayText(now), remark: '', attachs: [], ...header?.(now) }
+    const next = stored && nextAuditor(stored)
+    return {
+      orderPrefix: prefixOf(type),
+      voucher: withTexts(stored?.voucher ?? fresh),
+      details: stored?.details ?? [],
+      settings: { orderDelGoodsTip: 'false', ...settings, ...this.settings.get(type) },
+      optionData: options,
+      exceptionDetails: noExceptions(),
+      isMultiAudit: stored !== undefined && auditorsOf(stored).length > 0,
+      isNextAudit: Boolean(next) && next === user.username,
+      nextAuditStep: { roleInfos: [], userInfos: next ? [{ name: next }] : [] },
+      auditLogs: stored?.logs ?? [],
+      ...(stored?.taskId ? { asyncTaskId: stored.taskId, taskId: stored.taskId } : {}),
+    }
+  }
+
+  #write(stored: Stored, voucher: Row, details: Row[]): void {
+    // Lines are numbered through the range of the goods' ids: the two must never be taken for each other.
+    stored.details = details.map((line, i) => ({ ...line, id: String(1021 + i), goodsType: goodsTypeOf(line) }))
+    stored.voucher = {
+      operatorTime: timeText(this.now()),
+      ...withNames(voucher),
+      ...sums(stored.details),
+    }
+  }
+
+  #addExamples(type: string): void {
+    const { header, example, exampleLine } = documentTypes[type] ?? {}
+    const now = this.now()
+    const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate())
+    const sinceMidnight = now.getTime() - midnight.getTime()
+    for (const [n, { state, lines, daysAgo, ofHeadOffice }] of examplePlan.entries()) {
+      const time = daysAgo
+        ? addDays(now, -daysAgo)
+        : new Date(midnight.getTime() + (sinceMidnight * n) / (examplePlan.length + 1))
+      const store = ofHeadOffice ? headOfficeId : organisations[n % 3]!.id
+      const voucher: Row = {
+        merchantId: store,
+        warehouseId: `${store}${(n % 4) + 1}`,
+        purchaseId: String(3001 + (n % 8)),
+        orderTime: dayText(time),
+        remark: n % 4 ? '' : '请尽快处理',
+        attachs: [],
+        ...header?.(time),
+        ...example?.(n, time),
+        state,
+        operatorName: '林晓燕',
+        operatorTime: timeText(time),
+        ...(state === 'AUDIT' ? { checkName: '王建国', checkTime: timeText(time) } : {}),
+      }
+      const suitable = goods.filter(one => one.state.key === 'NORMAL' && one.bigType === '0')
+      const details = Array.from({ length: lines }, (_, i) => {
+        const one = suitable[(n * 5 + i) % suitable.length]!
+        const line = makeLine({ goodsItemId: one.goodsItemId, count: ((n + i) % 9) + 1 }, voucher)
+        return { ...line, ...exampleLine?.(line, i) }
+      })
+      const stored = this.add(type, voucher, details)
+      const decision = { operatorName: '林晓燕', updateAt: timeText(time) }
+      if (state === 'REVIEW') stored.logs.push({ ...decision, auditResult: 1, refuseReason: '' })
+      if (state === 'REJECT') stored.logs.push({ ...decision, auditResult: 2, refuseReason: '数量有误，请核对' })
+    }
+  }
+}
+
+/** More than a page for today, in every state; then older ones. Some are just as long as the screens find tricky. */
+const examplePlan: { state: string; lines: number; daysAgo: number; ofHeadOffice?: boolean }[] = [
+  ...Array.from({ length: 12 }, (_, i) => ({
+    state: i % 3 ? 'AUDIT' : 'NOAUDIT',
+    lines: (i % 4) + 1,
+    daysAgo: i * 3 + 1,
+  })),
+  ...Array.from({ length: 16 }, (_, i) => ({ state: i % 2 ? 'AUDIT' : 'NOAUDIT', lines: (i % 5) + 1, daysAgo: 0 })),
+  { state: 'NOAUDIT', lines: 300, daysAgo: 0 },
+  { state: 'NOAUDIT', lines: 21, daysAgo: 0 },
+  { state: 'NOAUDIT', lines: 20, daysAgo: 0 },
+  { state: 'ZUOFEI', lines: 2, daysAgo: 0 },
+  { state: 'REVIEW', lines: 2, daysAgo: 0, ofHeadOffice: true },
+  { state: 'REJECT', lines: 2, daysAgo: 0, ofHeadOffice: true },
+  { state: 'NOAUDIT', lines: 2, daysAgo: 0, ofHeadOffice: true },
+  { state: 'AUDIT', lines: 3, daysAgo: 0 },
+  { state: 'NOAUDIT', lines: 3, daysAgo: 0 },
+]
+
+const prefixOf = (type: string) => documentTypes[type]?.prefix ?? 'DJ'
+
+/** Whose decision is next; nobody once the document is audited or rejected. */
+function nextAuditor(stored: Stored): string | undefined {
+  const { logs, voucher } = stored
+  if (voucher.state === 'AUDIT' || voucher.state === 'REJECT') return undefined
+  const lastRejection = logs.findLastIndex(entry => entry.auditResult !== 1)
+  return auditorsOf(stored)[logs.length - lastRejection - 1]
+}
+
+/** A goods line from as little as the goods and a count. */
+export function makeLine(given: Row, voucher: Row): Row {
+  const one = findGoodsItem(given.goodsItemId)
+  const row = one ? goodsRow(one, voucher) : {}
+  const price = given.price ?? row.purchasePrice
+  const amount = Number((number(given.count) * number(price)).toFixed(2))
+  return { ...row, giftCount: 0, price, amount, ...given }
+}
+
+const goodsTypes: Record<string, string> = { NORMAL: '普通商品', WEIGH: '称重商品' }
+const goodsTypeOf = ({ goodsType }: Row) =>
+  typeof goodsType === 'string' && goodsTypes[goodsType] ? { key: goodsType, text: goodsTypes[goodsType] } : goodsType
+
+/** Goods that a centre delivers cost the store nothing here. */
+function sums(details: Row[]): Row {
+  const amountOf = (line: Row) =>
+    String(line.goodsDeliveryMode) === '1' ? 0 : number(line.amount ?? number(line.price) * number(line.count))
+  const twoSided = details.some(line => 'outAmount' in line)
+  return {
+    count: sum(details.map(line => number(line.count) + number(line.giftCount))),
+    amount: sum(details.map(amountOf)),
+    ...(twoSided
+      ? {
+          outAmount: sum(details.map(line => number(line.outAmount))),
+          inAmount: sum(details.map(line => number(line.inAmount))),
+        }
+      : {}),
+  }
+}
+
+/** The names that belong to a header's ids, and how its warehouses work. */
+function withNames(voucher: Row): Row {
+  const named: Row = { ...voucher }
+  const name = (field: string, found: { name: string } | undefined) => {
+    if (found) named[field] ||= found.name
+  }
+  name('merchantName', findOrganisation(voucher.merchantId))
+  name('purchaseName', findEmployee(voucher.purchaseId))
+  name('supplierName', findSupplier(voucher.supplierId))
+
+  const warehouse = findWarehouse(voucher.warehouseId)
+  const out = findWarehouse(voucher.transferOutId)
+  const into = findWarehouse(voucher.transferInId)
+  name('warehouseName', warehouse)
+  name('transferOutName', out)
+  name('transferInName', into)
+  if (warehouse) named.locationManage = warehouse.locationManage
+  if (out) named.outLocationManage = out.locationManage
+  if (into) named.inLocationManage = into.locationManage
+  const source = out ?? warehouse
+  if (source) Object.assign(named, { hasBatch: source.hasBatch, warehouseBatchOutWay: source.batchOutWay.key })
+  return named
+}
+
+/** The header as it goes out: enumerated fields with their texts. */
+export function withTexts(voucher: Row): Row {
+  const shown: Row = { ...voucher }
+  for (const [field, texts] of Object.entries(enumerations)) {
+    const key = shown[field]
+    if (typeof key === 'string' && texts[key]) {
+      shown[field] = { key, text: texts[key] }
+      delete shown[`${field}Text`]
+    }
+  }
+  return shown
+}
+
+/** Search fields whose name on the rows is another one. */
+const searchNames: Record<string, string> = {
+  orgId: 'merchantId',
+  outWarehouseId: 'transferOutId',
+  inWarehouseId: 'transferInId',
+}
+const notSearched = new Set(['voucherType', 'timeType', 'startTime', 'endTime', 'count', 'amount'])
+
+/** Whether a row fits every search field that rows of its type carry; ids and states exactly, texts in part. */
+function matches(row: Row, query: Row, known: ReadonlySet<string>): boolean {
+  return Object.entries(query).every(([key, wanted]) => {
+    const word = String(wanted)
+    if (word === '' || notSearched.has(key)) return true
+    if (key === 'keyword')
+      return [row.no, row.title, row.supplierName, row.merchantName].some(text => String(text ?? '').includes(word))
+    const field = searchNames[key] ?? key
+    if (!known.has(field)) return true
+    // The shown text of a choice comes along with its key and says nothing more.
+    const choice = key.replace(/Name$/, 'Id').replace(/Text$/, '')
+    if (choice !== key && query[choice]) return true
+    const value = String(row[field] ?? '')
+    return /(Id|State|Way|Mode|^state|^type)$/.test(field) ? word.split(',').includes(value) : value.includes(word)
+  })
+}
+
+const exceptionKinds =
+  'dels logicDels ladderGoods bigRatios bindBig unBindBig bigChange disabledStates stopbuyStates stopsaleStates mDels baseInfo ladderGroups'
+
+const noExceptions = (): Row => ({
+  ...Object.fromEntries(exceptionKinds.split(' ').map(kind => [kind, []])),
+  hasException: false,
+})
+
+/** Exceptions as ordered, for as many of the document's goods as each kind asks, one goods for one kind. */
+export function makeExceptions(ordered: Record<string, number>, details: readonly Row[]): Row {
+  const left = [...details]
+  const rows = Object.entries(ordered).map(([kind, count]) => {
+    if (kind === 'ladderGroups')
+      return [
+        kind,
+        Array.from({ length: count }, (_, i) => ({ id: `g${i + 1}`, no: `JT00${i + 1}`, name: `阶梯分组${i + 1}` })),
+      ]
+    return [
+      kind,
+      left.splice(0, count).map(({ goodsId, no, code, name, goodsSpec, unit }) => {
+        const known = { id: goodsId, no, code, goodsSpec, unit }
+        return kind === 'baseInfo' ? { ...known, name: `${name}（新）`, detailName: name } : { ...known, name }
+      }),
+    ]
+  })
+  return { ...noExceptions(), ...Object.fromEntries(rows), hasException: true }
+}

@@ -1,0 +1,380 @@
+/** The goods: categories, prices, stock, batches and storage locations. Figures are computed, so they never change. */
+
+import type { Row } from './http'
+import { brands, type Enumerated, findWarehouse, hugeSupplierId, suppliers } from './master'
+
+const option = (key: string, text: string): Enumerated => ({ key, text })
+const round = (value: number, decimals = 2) => Number(value.toFixed(decimals))
+
+/** Top / middle / leaf category | unit | specifications | purchase price of the first | shelf life in days | names */
+const catalogue = `
+食品/休闲零食/饼干|盒|100g,200g,400g|4.2|270|苏打饼干,黄油曲奇,燕麦饼干,夹心威化
+食品/休闲零食/坚果|袋|80g,250g|12.5|240|原味腰果,盐焗巴旦木,五香花生,奶油瓜子
+食品/休闲零食/糖果|袋|60g,150g|3.8|540|薄荷硬糖,牛轧糖,水果软糖
+食品/粮油调味/大米|袋|5kg,10kg|26.8|365|长粒香米,东北珍珠米,糙米
+食品/粮油调味/食用油|桶|1.8L,5L|31.5|540|菜籽油,玉米油,花生油
+食品/粮油调味/酱油|瓶|500ml,1L|6.9|540|生抽,老抽,蒸鱼豉油
+食品/饮料冲调/饮用水|瓶|550ml,1.5L,4.5L|0.9|365|纯净水,矿泉水
+食品/饮料冲调/果汁|瓶|300ml,1L|3.6|270|橙汁,苹果汁,葡萄汁,山楂汁
+食品/饮料冲调/茶饮|瓶|500ml|2.4|365|绿茶,茉莉花茶,乌龙茶,柠檬红茶
+生鲜/水果/当季水果|kg|散称|6.8|0|红富士苹果,砂糖橘,皇冠梨,香蕉,巨峰葡萄
+生鲜/蔬菜/叶菜|kg|散称|3.2|0|小青菜,菠菜,生菜,油麦菜
+生鲜/蔬菜/根茎|kg|散称|2.6|0|土豆,胡萝卜,白萝卜,洋葱
+生鲜/肉禽蛋/冷鲜肉|kg|散称|28|5|五花肉,猪里脊,牛腩
+生鲜/乳品/酸奶|杯|100g,200g|2.3|21|原味酸奶,草莓酸奶,黄桃酸奶
+生鲜/乳品/鲜奶|盒|250ml,950ml|3.9|15|全脂鲜奶,脱脂鲜奶
+日化/个人护理/洗发护发|瓶|200ml,400ml,750ml|14.6|1095|去屑洗发露,柔顺洗发露,护发素
+日化/个人护理/口腔护理|支|90g,140g|5.4|1095|薄荷牙膏,美白牙膏,儿童牙膏
+日化/家居清洁/洗衣用品|瓶|1kg,2kg,3kg|11.9|1095|薰衣草洗衣液,除菌洗衣液,柔顺剂
+日化/家居清洁/纸品|提|3包,6包,10卷|8.8|1095|抽取式面巾纸,卷筒纸,厨房纸巾
+百货/厨房用品/餐具|件|标准|7.5|0|白瓷饭碗,汤勺,不锈钢筷子,玻璃水杯
+百货/文具/书写用品|支|黑色,蓝色,红色|1.1|0|中性笔,圆珠笔,荧光笔
+`
+
+export interface Category {
+  id: string
+  no: string
+  name: string
+  parentId: string
+  parentIds: string
+  level: number
+  hasChildren: boolean
+}
+
+export interface Goods extends Row {
+  id: string
+  goodsId: string
+  goodsItemId: string
+  no: string
+  code: string
+  name: string
+  categoryPath: readonly string[]
+  state: Enumerated
+  goodsType: Enumerated
+  /** "0" an ordinary goods, "1" a big package of another one. */
+  bigType: string
+  ratio: number
+  supplierIds: readonly string[]
+  purchasePrice: number
+  stockCost: number
+}
+
+/** Twelve digits and their check digit. */
+export function ean13(digits: string): string {
+  const sum = [...digits].reduce((total, digit, i) => total + Number(digit) * (i % 2 ? 3 : 1), 0)
+  return digits + ((10 - (sum % 10)) % 10)
+}
+
+const states = {
+  normal: option('NORMAL', '正常'),
+  fresh: option('NEW_PRODUCT', '新品'),
+  stopBuy: option('STOPBUY', '停购'),
+  stopSale: option('STOPSALE', '停售'),
+  disabled: option('DISABLED', '淘汰'),
+}
+const goodsTypes = { normal: option('NORMAL', '普通商品'), weighed: option('WEIGH', '称重商品') }
+
+const picture = (text: string, colour: string) =>
+  `data:image/svg+xml,${encodeURIComponent(
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><path fill="${colour}" d="M0 0h40v40H0z"/><text x="20" y="27" font-size="20" text-anchor="middle" fill="#fff">${text}</text></svg>`,
+  )}`
+const pictures: Record<string, string> = {
+  食品: picture('食', '#e0a33c'),
+  生鲜: picture('鲜', '#52b381'),
+  日化: picture('洁', '#486ad8'),
+}
+
+const categoriesById = new Map<string, Category>()
+
+/** Makes the categories of a path where they are missing, and answers their ids from the top down. */
+function categoryPath(names: readonly string[]): string[] {
+  const ids: string[] = []
+  for (const name of names) {
+    const parentId = ids.at(-1) ?? ''
+    const siblings = childCategories(parentId)
+    let category = siblings.find(one => one.name === name)
+    if (!category) {
+      const id = `${parentId}${siblings.length + 11}`
+      category = {
+        id,
+        no: id,
+        name,
+        parentId,
+        parentIds: ids.join(','),
+        level: ids.length + 1,
+        hasChildren: ids.length < 2,
+      }
+      categoriesById.set(id, category)
+    }
+    ids.push(category.id)
+  }
+  return ids
+}
+
+export const childCategories = (parentId: string): Category[] =>
+  [...categoriesById.values()].filter(one => one.parentId === parentId)
+
+/** Numbers for the n-th goods. The three kinds of id run through the same range on purpose: they are easily mixed up. */
+const identity = (n: number, id = String(1001 + n)) => ({
+  id,
+  goodsId: id,
+  goodsItemId: String(1041 + n),
+  no: String(100001 + n),
+})
+
+const prices = (purchase: number) => ({
+  purchasePrice: purchase,
+  newPurchasePrice: round(purchase * 1.02),
+  cost: round(purchase * 0.985, 4),
+  stockCost: round(purchase * 0.985, 4),
+  activityPrice: -1,
+  salePrice: round(purchase * 1.35, 1),
+  vipPrice: round(purchase * 1.28, 1),
+  wxPrice: round(purchase * 1.33, 1),
+  wholesalePrice: round(purchase * 1.15),
+  deliveryPrice: round(purchase * 1.05),
+})
+
+function makeGoods(): Goods[] {
+  const goods: Goods[] = []
+  const ordinary = suppliers.filter(one => one.state.key === 'NORMAL' && one.id !== hugeSupplierId)
+  const add = (parts: Omit<Goods, 'id' | 'goodsId' | 'goodsItemId' | 'no'>) => {
+    const made = { ...identity(goods.length), ...parts } as Goods
+    goods.push(made)
+    return made
+  }
+
+  for (const line of catalogue.trim().split('\n')) {
+    const [path, unit, specs, price, life, names] = line.split('|') as [string, string, string, string, string, string]
+    const categories = path.split('/')
+    const weighed = unit === 'kg'
+    for (const name of names.split(',')) {
+      for (const [size, spec] of specs.split(',').entries()) {
+        const n = goods.length
+        const brand = brands[n % brands.length]!
+        // Every supplier gets goods; the first five, which are ordinary in every way, get most.
+        const supplierIds = [ordinary[n % 5]!.id, ordinary[n % ordinary.length]!.id].filter(
+          (id, i, all) => all.indexOf(id) === i,
+        )
+        const basic = {
+          name: weighed ? name : `${brand.name}${name}`,
+          categoryPath: categoryPath(categories),
+          categoryId: categoryPath(categories).at(-1),
+          categoryName: categories.at(-1),
+          brandId: brand.id,
+          brandName: brand.name,
+          img: pictures[categories[0]!] ?? '',
+          goodsType: weighed ? goodsTypes.weighed : goodsTypes.normal,
+          hasFresh: weighed,
+          qualityPeriod: Number(life),
+          deliveryMode: (n % 3) + 1,
+          sellWay: option('NORMAL', '购销'),
+          supplierIds,
+          supplierId: supplierIds[0],
+          supplierName: suppliers.find(one => one.id === supplierIds[0])!.name,
+          inputTax: 13,
+          outputTax: 13,
+          noArrival: n % 40 === 17 ? 1 : 0,
+          enableSelect: n % 97 !== 60,
+        }
+        const single = add({
+          ...basic,
+          code: weighed ? ean13(`21${n + 10001}00000`) : n % 29 === 20 ? '' : ean13(`6901${n + 10000000}`),
+          goodsSpec: spec,
+          spec,
+          unit,
+          ratio: 1,
+          boxedNum: weighed ? 1 : 24,
+          bigType: '0',
+          smallGoodsId: '',
+          state: stateOf(n),
+          ...prices(round(Number(price) * (1 + size * 0.9))),
+          ...(n % 23 === 11 ? { activityPrice: round(Number(price) * 0.9) } : {}),
+        })
+        if (!weighed && size === 0 && n % 2 === 0) {
+          add({
+            ...basic,
+            name: `${basic.name}（整箱）`,
+            code: ean13(`1690${n + 10000000}`),
+            goodsSpec: `${spec}×24`,
+            spec: `${spec}×24`,
+            unit: '箱',
+            ratio: 24,
+            boxedNum: 1,
+            bigType: '1',
+            smallGoodsId: single.id,
+            state: states.normal,
+            noArrival: 0,
+            enableSelect: true,
+            ...prices(round(single.purchasePrice * 24 * 0.97)),
+          })
+        }
+      }
+    }
+  }
+  return goods
+}
+
+function stateOf(n: number): Enumerated {
+  if (n % 31 === 13) return states.stopBuy
+  if (n % 31 === 22) return states.stopSale
+  if (n % 31 === 29) return states.disabled
+  return n % 11 === 7 ? states.fresh : states.normal
+}
+
+export const goods: readonly Goods[] = makeGoods()
+
+let manyGoods: Goods[] | undefined
+/** The 10,000 goods of one supplier, made when first asked for. */
+export function goodsOfHugeSupplier(): readonly Goods[] {
+  manyGoods ??= Array.from({ length: 10_000 }, (_, n) => {
+    const model = goods[n % 20]!
+    const spec = `第${n + 1}号`
+    return {
+      ...model,
+      ...identity(100_000 + n),
+      name: `${model.name}${spec}`,
+      code: ean13(`6977${n + 10000000}`),
+      goodsSpec: spec,
+      spec,
+      img: '',
+      bigType: '0',
+      ratio: 1,
+      state: states.normal,
+      enableSelect: true,
+      noArrival: 0,
+      supplierIds: [hugeSupplierId],
+      supplierId: hugeSupplierId,
+      supplierName: suppliers.at(-1)!.name,
+    }
+  })
+  return manyGoods
+}
+
+const goodsIndex = new Map(
+  goods.flatMap(one => [[`item ${one.goodsItemId}`, one] as const, [`goods ${one.goodsId}`, one] as const]),
+)
+export const findGoods = (goodsId: unknown) => goodsIndex.get(`goods ${goodsId}`)
+export const findGoodsItem = (goodsItemId: unknown) => goodsIndex.get(`item ${goodsItemId}`)
+
+/** A number from 0 to 1 that is always the same for the same words. */
+function chance(...words: unknown[]): number {
+  let hash = 2166136261
+  for (const char of words.join('/')) hash = Math.imul(hash ^ char.charCodeAt(0), 16777619)
+  return ((hash ^ (hash >>> 15)) >>> 0) / 4294967296
+}
+
+/** Stock in small units; half a kilogram may remain of weighed goods, and one in twelve goods is sold out. */
+export function stockCount(one: Goods, warehouseId: unknown): number {
+  const part = chance(one.goodsItemId, warehouseId ?? '')
+  if (part < 1 / 12) return 0
+  return Math.round(part * 400) + (one.hasFresh ? 0.5 : 0)
+}
+
+export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
+  const stock = stockCount(one, warehouseId)
+  if (!findWarehouse(warehouseId)?.hasBatch || stock === 0) return []
+  const first = Math.min(stock, 12.5)
+  const second = Math.floor((stock - first) / 2)
+  return [first, second, stock - first - second]
+    .filter(count => count > 0)
+    .map((count, i) => {
+      const madeOn = new Date(today.getTime() - (i + 2) * 86_400_000 * 3)
+      const day = madeOn.toISOString().slice(0, 10)
+      return {
+        id: `${warehouseId}${one.goodsItemId}${i}`,
+        batchNo: `PC${day.replaceAll('-', '').slice(2)}${i + 1}`,
+        count,
+        price: round(one.stockCost * (1 + i * 0.03), 4),
+        voucherId: `9${one.goodsItemId}${i}`,
+        voucherNo: `RK${day.replaceAll('-', '')}000000${i + 1}`,
+        voucherType: 'SL_STORE_IN',
+        // The oldest batch came without a date.
+        productTime: i === 2 ? '' : day,
+        qualityPeriod: one.qualityPeriod,
+        supplierName: one.supplierName,
+      }
+    })
+}
+
+const LOCATIONS = 50
+
+/** The location of the goods in a warehouse that has locations, as a number from 1. Never 1: "A1" is part of "A10". */
+const locationOf = (one: Goods, warehouseId: unknown) =>
+  10 + Math.floor(chance(warehouseId, one.goodsId, 'location') * 40)
+
+const location = (warehouseId: unknown, n: number) => ({
+  id: `${warehouseId}${100 + n}`,
+  no: `KW${100 + n}`,
+  name: `A${n}`,
+})
+
+/** All locations of a warehouse; where goods are named, the two that hold them come first. */
+export function locations(warehouseId: unknown, goodsId?: unknown): Row[] {
+  const warehouse = findWarehouse(warehouseId)
+  if (!warehouse?.locationManage) return []
+  const one = findGoods(goodsId)
+  const home = one ? locationOf(one, warehouseId) : 0
+  const stock = one ? stockCount(one, warehouseId) : 0
+  const place = (n: number) => {
+    const holds = one && (n === home || n === home + 1)
+    return {
+      ...location(warehouseId, n),
+      warehouseId: warehouse.id,
+      warehouseName: warehouse.name,
+      merchantId: warehouse.orgId,
+      merchantName: warehouse.orgName,
+      state: option('NORMAL', '正常'),
+      goodsId: holds ? one.goodsId : '',
+      goodsName: holds ? one.name : '',
+      count: !holds ? 0 : n === home ? Math.ceil(stock / 2) : stock - Math.ceil(stock / 2),
+    }
+  }
+  const all = Array.from({ length: LOCATIONS }, (_, i) => place(i + 1))
+  return all.sort((a, b) => Number(b.goodsId !== '') - Number(a.goodsId !== ''))
+}
+
+const locationFields = (one: Goods, warehouseId: unknown, prefix = '') => {
+  const manage = findWarehouse(warehouseId)?.locationManage
+  const found = manage ? location(warehouseId, locationOf(one, warehouseId)) : { id: '', no: '', name: '' }
+  const field = (name: string) => (prefix ? `${prefix}L${name.slice(1)}` : name)
+  return { [field('locationId')]: found.id, [field('locationNo')]: found.no, [field('locationName')]: found.name }
+}
+
+/** A goods as a document's warehouse and supplier see it: with stock, location and "does this supplier have it". */
+export function goodsRow(
+  one: Goods,
+  where: { warehouseId?: unknown; warehouseInId?: unknown; supplierId?: unknown },
+): Row {
+  const { categoryPath: _, ...fields } = one
+  const count = stockCount(one, where.warehouseId)
+  return {
+    ...fields,
+    stockCount: count,
+    sysStockCount: count,
+    hasSupplierGoods: !where.supplierId || one.supplierIds.includes(String(where.supplierId)),
+    ...(where.warehouseInId
+      ? { ...locationFields(one, where.warehouseInId), ...locationFields(one, where.warehouseId, 'out') }
+      : locationFields(one, where.warehouseId)),
+  }
+}
+
+const listed = (list: unknown, value: string) => String(list).split(',').includes(value)
+
+/** The goods that a query of the app asks for; whatever it doesn't name is no condition. */
+export function searchGoods(query: Row): Goods[] {
+  const word = String(query.word ?? query.keyword ?? query.code ?? '').trim()
+  const source = String(query.supplierId ?? '') === hugeSupplierId ? goodsOfHugeSupplier() : goods
+  const found = source.filter(
+    one =>
+      (!query.supplierId || one.supplierIds.includes(String(query.supplierId))) &&
+      (!query.categoryId || one.categoryPath.includes(String(query.categoryId))) &&
+      (!query.noState || !listed(query.noState, one.state.key)) &&
+      (!query.state || listed(query.state, one.state.key)) &&
+      (!query.bigType || one.bigType === String(query.bigType)) &&
+      (!query.goodsType || listed(query.goodsType, one.goodsType.key)) &&
+      (!word || one.no.includes(word) || one.code.includes(word) || one.name.includes(word)),
+  )
+  const exact = (one: Goods) => Number(one.no === word || one.code === word)
+  return word ? found.sort((a, b) => exact(b) - exact(a)) : found
+}

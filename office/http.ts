@@ -1,0 +1,143 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+
+export type Row = Record<string, unknown>
+
+/** What every reply looks like. Documents test `status`, other screens `success`: both are always given. */
+export interface Envelope {
+  status: number
+  success: boolean
+  message: string
+  content: unknown
+}
+
+export interface Upload {
+  name: string
+  type: string
+  bytes: Buffer
+}
+
+/** One request, taken apart. `params` holds the query and the body's top level together. */
+export interface Call {
+  method: string
+  /** What follows "/management/", without leading slashes. */
+  path: string
+  query: Record<string, string>
+  body: unknown
+  params: Row
+  headers: IncomingMessage['headers']
+  upload?: Upload
+}
+
+/** A handler throws this to answer with a failure that the user reads. */
+export class Refusal extends Error {
+  constructor(
+    message: string,
+    readonly status = 5000,
+  ) {
+    super(message)
+  }
+}
+
+/** A successful reply whose message the user reads too. */
+export class Told {
+  constructor(
+    readonly message: string,
+    readonly content: unknown = null,
+  ) {}
+}
+
+/** A reply that is no envelope: a picture or another file. */
+export class FileReply {
+  constructor(
+    readonly type: string,
+    readonly bytes: Buffer | string,
+  ) {}
+}
+
+export const succeeded = (content: unknown, message = '操作成功'): Envelope => ({
+  status: 2000,
+  success: true,
+  message,
+  content,
+})
+
+export const failed = (status: number, message: string): Envelope => ({
+  status,
+  success: false,
+  message,
+  content: null,
+})
+
+export async function readRequest(req: IncomingMessage): Promise<Call> {
+  const url = new URL(req.url ?? '/', 'http://office')
+  const chunks: Buffer[] = []
+  for await (const chunk of req) chunks.push(chunk as Buffer)
+  const bytes = Buffer.concat(chunks)
+  const type = req.headers['content-type'] ?? ''
+
+  const query = Object.fromEntries(url.searchParams)
+  const upload = type.startsWith('multipart/') ? readUpload(bytes, type) : undefined
+  const body = upload || bytes.length === 0 ? undefined : readBody(bytes.toString('utf8'), type)
+  const fields = typeof body === 'object' && body !== null && !Array.isArray(body) ? (body as Row) : {}
+  return {
+    method: req.method ?? 'GET',
+    path: decodeURIComponent(url.pathname).replace(/^\/management\/+/, ''),
+    query,
+    body,
+    params: { ...query, ...fields },
+    headers: req.headers,
+    upload,
+  }
+}
+
+function readBody(text: string, type: string): unknown {
+  if (!type.includes('json')) return Object.fromEntries(new URLSearchParams(text))
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new Refusal('请求内容不是有效的 JSON')
+  }
+}
+
+/** The first file of a multipart body. */
+function readUpload(bytes: Buffer, type: string): Upload | undefined {
+  const boundary = /boundary="?([^";]+)"?/.exec(type)?.[1]
+  if (!boundary) return undefined
+  for (let start = bytes.indexOf(`--${boundary}`); start >= 0; ) {
+    const end = bytes.indexOf(`--${boundary}`, start + boundary.length)
+    const headEnd = bytes.indexOf('\r\n\r\n', start)
+    if (end < 0 || headEnd < 0) return undefined
+    const head = bytes.toString('utf8', start, headEnd)
+    const name = /filename="([^"]*)"/.exec(head)?.[1]
+    if (name !== undefined) {
+      const fileType = /content-type:\s*([^\r\n]+)/i.exec(head)?.[1] ?? 'application/octet-stream'
+      return { name, type: fileType, bytes: bytes.subarray(headEnd + 4, end - 2) }
+    }
+    start = end
+  }
+  return undefined
+}
+
+const corsHeaders = {
+  'access-control-allow-origin': '*',
+  'access-control-allow-methods': 'GET, POST, PUT, DELETE, OPTIONS',
+  'access-control-allow-headers':
+    'Content-Type, X-Access-Platform, X-Access-Token, X-Refresh-Token, X-Access-Device, X-Office-Desk',
+}
+
+export function send(res: ServerResponse, status: number, type: string, body: Buffer | string): void {
+  res.writeHead(status, { ...corsHeaders, 'content-type': type, 'cache-control': 'no-store' })
+  res.end(body)
+}
+
+export const sendJson = (res: ServerResponse, value: unknown, status = 200): void =>
+  send(res, status, 'application/json;charset=UTF-8', JSON.stringify(value))
+
+/**
+ * Breaks the connection in the middle of a reply. A browser silently repeats a request whose connection ended before
+ * any reply began, which would carry a save out twice; so the reply begins and never ends.
+ */
+export function cut(res: ServerResponse): void {
+  res.writeHead(200, { ...corsHeaders, 'content-type': 'application/json', 'content-length': '1000' })
+  res.write('{', () => res.destroy())
+}

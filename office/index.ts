@@ -1,0 +1,107 @@
+/**
+ * A stand-in for the company's back-office server, for developers and for the browser tests. It speaks the real
+ * server's protocol over a small made-up company. See README.md.
+ */
+
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { control, takeOrderedAnswer } from './control'
+import { Desk, type Handler, type Routes } from './desk'
+import { documentRoutes, taskRoutes } from './document-routes'
+import { fileRoutes } from './files'
+import { type Call, cut, FileReply, failed, Refusal, readRequest, send, sendJson, succeeded, Told } from './http'
+import { lookupRoutes } from './lookups'
+import { isOpen, nobody, sessionRoutes, users } from './session'
+import { syncRoutes } from './sync'
+
+export interface Office {
+  handle(req: IncomingMessage, res: ServerResponse, next?: () => void): void
+}
+
+export const signIns: readonly { who: string; merchantNo: string; username: string; password: string }[] = users.map(
+  ({ who, merchantNo, username, password }) => ({ who, merchantNo, username, password }),
+)
+
+const routes: Routes = {
+  ...sessionRoutes,
+  ...lookupRoutes,
+  ...documentRoutes(),
+  ...taskRoutes,
+  ...syncRoutes,
+  ...fileRoutes,
+}
+
+const patterns = Object.entries(routes)
+  .filter(([route]) => route.includes(':'))
+  .map(([route, handler]) => ({ pattern: new RegExp(`^${route.replace(/:\w+/g, '([^/]+)')}$`), handler }))
+
+function findRoute(call: Call): { handler: Handler; parts: string[] } | undefined {
+  const route = `${call.method} ${call.path}`
+  if (routes[route]) return { handler: routes[route], parts: [] }
+  for (const { pattern, handler } of patterns) {
+    const match = pattern.exec(route)
+    if (match) return { handler, parts: match.slice(1) }
+  }
+  return undefined
+}
+
+/** The reply, as an envelope or a file. */
+function answer(call: Call, desk: Desk) {
+  const user = desk.tokens.get(String(call.headers['x-access-token']))
+  if (!user && !isOpen(call.path)) return failed(4010, '登录已失效，请重新登录')
+  const route = findRoute(call)
+  if (!route) return failed(404, `没有这个接口：${call.method} ${call.path}`)
+  try {
+    const content = route.handler({ call, desk, user: user ?? nobody }, ...route.parts)
+    if (content instanceof FileReply) return content
+    return content instanceof Told ? succeeded(content.content, content.message) : succeeded(content)
+  } catch (error) {
+    if (error instanceof Refusal) return failed(error.status, error.message)
+    console.error(error)
+    return failed(500, `后台出错：${error}`)
+  }
+}
+
+export function createOffice({ now = () => new Date() }: { now?: () => Date } = {}): Office {
+  const desks = new Map<string, Desk>()
+
+  async function respond(req: IncomingMessage, res: ServerResponse) {
+    if (req.method === 'OPTIONS') return send(res, 204, 'text/plain', '')
+
+    const name = String(req.headers['x-office-desk'] ?? '')
+    const desk = desks.get(name) ?? new Desk(now)
+    desks.set(name, desk)
+
+    const call = await readRequest(req)
+    if (call.path.startsWith('__office/')) {
+      if (call.path === '__office/reset') desks.delete(name)
+      return sendJson(res, succeeded(control(call, desk)))
+    }
+    const { method, path, query, body, headers } = call
+    desk.log.push({ method, path, query, body, headers })
+
+    const ordered = takeOrderedAnswer(desk, call)
+    if (ordered?.delay) await new Promise(resolve => setTimeout(resolve, ordered.delay))
+    if (ordered?.refuse) return cut(res)
+    const reply = ordered?.instead ?? answer(call, desk)
+    if (ordered?.drop) return cut(res)
+
+    if (reply instanceof FileReply) return send(res, 200, reply.type, reply.bytes)
+    const status = ordered?.httpStatus ?? (reply.status === 404 ? 404 : 200)
+    if (ordered?.body !== undefined) return send(res, status, 'text/html;charset=UTF-8', ordered.body)
+    return sendJson(res, ordered?.change(reply) ?? reply, status)
+  }
+
+  return {
+    handle(req, res, next) {
+      if (!req.url?.startsWith('/management/')) {
+        if (next) next()
+        else sendJson(res, failed(404, '没有这个地址'), 404)
+        return
+      }
+      respond(req, res).catch(error => {
+        if (res.headersSent) res.destroy()
+        else sendJson(res, failed(error instanceof Refusal ? error.status : 500, error.message))
+      })
+    },
+  }
+}

@@ -1,0 +1,157 @@
+/** What the pickers and the goods lookup ask for. */
+
+import type { Routes } from './desk'
+import { batches, childCategories, findGoods, findGoodsItem, goodsRow, locations, searchGoods } from './goods'
+import { Refusal, type Row } from './http'
+import {
+  brands,
+  customers,
+  customerTypes,
+  departments,
+  employees,
+  findOrganisation,
+  findSupplier,
+  organisations,
+  salesmen,
+  suppliers,
+  warehouses,
+} from './master'
+import { paged } from './paging'
+
+const among = (wanted: unknown, value: unknown) => !wanted || String(wanted).split(',').includes(String(value))
+const named = (word: unknown, row: { no?: unknown; name?: unknown }) =>
+  !word || String(row.no ?? '').includes(String(word)) || String(row.name ?? '').includes(String(word))
+
+/** "base/suppliers" gives the way of settling as a record, the picker as a plain key. */
+const supplierRow = (one: (typeof suppliers)[number]) => ({ ...one, balanceMode: one.balanceMode.key })
+
+const supplierPage = (query: Row) => {
+  const found = suppliers.filter(
+    one => named(query.keyword, one) && among(query.type, one.type.key) && among(query.state, one.state.key),
+  )
+  return paged(found.map(supplierRow), query)
+}
+
+const staffPage = (staff: typeof employees, query: Row) =>
+  paged(
+    staff.filter(one => named(query.keyword, one) && among(query.state, one.state.key)),
+    query,
+  )
+
+const locationPage = (query: Row, warehouseId: unknown) => {
+  const word = query.keyword ?? query.code ?? query['search.s.no_like,s.name_like']
+  return paged(
+    locations(warehouseId, query.goodsId).filter(one => named(word, one)),
+    query,
+  )
+}
+
+export const lookupRoutes: Routes = {
+  'GET organization/branchs/getOrganizations': ({ call: { params } }) =>
+    paged(
+      organisations.filter(
+        one =>
+          named(params.keyword, one) &&
+          among(params.orgType, one.orgType) &&
+          among(params.centreId, one.centreId) &&
+          among(params.state, one.state.key),
+      ),
+      params,
+    ),
+
+  'GET base/warehouses': ({ call: { params } }) =>
+    paged(
+      warehouses.filter(
+        one =>
+          named(params.keyword, one) &&
+          among(params.orgId, one.orgId) &&
+          among(params.hasLocationManage, one.locationManage) &&
+          (!params.hasTake || one.hasTake),
+      ),
+      params,
+    ),
+
+  'GET base/employees': ({ call: { params } }) =>
+    staffPage(
+      employees.filter(one => among(params.type, one.type)),
+      params,
+    ),
+  'GET base/salesmans': ({ call: { params } }) => staffPage(salesmen, params),
+  'GET goods/goodsBrands': ({ call: { params } }) => paged(brands, params),
+  'GET goods/goodsDepartments': ({ call: { params } }) =>
+    paged(
+      departments.filter(one => named(params.name, one)),
+      params,
+    ),
+
+  'GET base/suppliers/querySupplierList': ({ call }) => supplierPage(call.params),
+  'GET dayDistribution/storeInOrders/getChainSupplier': ({ call }) => supplierPage(call.params),
+  'GET chainDayDistribution/storeInOrders/getChainSupplier': ({ call }) => supplierPage(call.params),
+  'GET base/suppliers/:id/update': (_, id) => {
+    const formData = findSupplier(id)
+    if (!formData) throw new Refusal('供应商不存在')
+    return { formData }
+  },
+  /** The suppliers of one goods, which some screens name by either of its ids. */
+  'GET goods/goodsSuppliers/selectGoodsSuppliers': ({ call: { params } }) => {
+    const one = findGoodsItem(params.goodsId) ?? findGoods(params.goodsId)
+    if (!one) return []
+    return one.supplierIds.map((id, i) => {
+      const supplier = findSupplier(id)!
+      const { no, name, type, state } = supplier
+      const purchasePrice = Number((one.purchasePrice * (1 + i * 0.05)).toFixed(2))
+      return { supplierId: id, supplierNo: no, supplierName: name, supplierType: type, no, type, state, purchasePrice }
+    })
+  },
+
+  'GET wholesale/customers/queryTypes': () => customerTypes,
+  'GET wholesale/customers': ({ call: { params } }) =>
+    paged(
+      customers.filter(
+        one =>
+          named(params.keyword, one) &&
+          among(params.typeId, one.typeId) &&
+          among(params.orgId, one.orgId) &&
+          among(params.state, one.state.key),
+      ),
+      params,
+    ),
+
+  'GET goods/goodsCategorys/getCategoryTree': ({ call }) => childCategories(String(call.params.parentId ?? '')),
+
+  'GET goods/goods/selectGoods': ({ call: { params } }) => {
+    const where = { ...params, supplierId: params.orderSupplierId ?? params.supplierId }
+    if (params.goodsIdStr) {
+      return String(params.goodsIdStr)
+        .split(',')
+        .flatMap(id => findGoods(id) ?? [])
+        .map(one => goodsRow(one, where))
+    }
+    const page = paged(searchGoods(params), params)
+    return { ...page, content: page.content.map(one => goodsRow(one, where)) }
+  },
+  /** The centre that serves the store comes first. */
+  'GET goods/goods/selectGoodsCentres': ({ call: { params } }) => {
+    const one = findGoodsItem(params.goodsId)
+    if (!one) return []
+    const own = findOrganisation(params.orgId)?.centreId
+    return organisations
+      .filter(org => org.orgType === '2')
+      .sort((a, b) => Number(b.id === own) - Number(a.id === own))
+      .map(({ id, no, name }, i) => ({
+        centreId: id,
+        centreNo: no,
+        centreName: name,
+        deliveryPrice: Number((Number(one.deliveryPrice) * (1 + i * 0.02)).toFixed(2)),
+      }))
+  },
+
+  'GET stock/stockBatchs/getGoodsStockBatchs': ({ call: { params }, desk }) => {
+    const one = findGoodsItem(params.goodsId)
+    return one ? batches(one, params.warehouseId, desk.now()) : []
+  },
+  'GET base/warehouseStorageSpaces/getGoodsStorageSpaces': ({ call: { params } }) =>
+    locationPage(params, params.warehouseId),
+  'GET base/warehouseStorageSpaces': ({ call: { params } }) =>
+    locationPage(params, params['search.s.warehouse_id_eq'] ?? params.warehouseId),
+}

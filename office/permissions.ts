@@ -1,0 +1,47 @@
+/** The function folders of the app, by area. Codes are made from these names. */
+const folders: Record<string, string> = {
+  goodsManagement:
+    'category lsGoods priceAdjustment goodsDetail goodsGroup deductionRateChange warehouseLocation newGoodApplication tabEntry popEntry businessScope',
+  priceAdjustment:
+    'changePrice retailPriceAdjust wxPrice vipPriceAdjust wholesalePriceAdjust deliveryPriceAdjust purchasePriceAdjust stairsPriceAdjust ladderPriceAdjust points',
+  pagesStock:
+    'stockBookingSumOrder stockBookingOrder continueBookingOrder stockInOrder stockOutSumOrder stockOutOrder highReturnLowAdvanceOrder',
+  marketing: 'goodsCode marketingList',
+  stockManagament:
+    'stockSearch processOrders initializationOrders transfersOrders breakageOut overflows receiveOut otherOut otherIn fastCheck inventoryOrder warehouseLocation deliveryVerification stockAdjust',
+  wholeaseManagement: 'clientele orderForm salesOrder salesReturnOrder clienteleSettle',
+  pagesDistribut: 'LSrequireGood requireAccept backRequireGood requireSupplier refundSupplier',
+  delivery:
+    'directTransfer directBack distributionOrders backDistributionOrders purchaseSupplier requireGoodsHandle backRequireGoodsHandle sortingTask procurementTasks procurementTasksAccept',
+  storeAllocation: 'transfersApplyManage transfersCheckManage transfersHandle transfersDeliveryManage',
+  member: 'voucherAssistant',
+  pagesMemberCard: 'memberCard',
+  memberMall: 'mallOrders',
+  wholesaleMall: 'mallOrders',
+}
+
+const actions = ['details', 'update', 'delete', 'create', 'audit', 'read']
+
+/** Functions whose codes have a longer prefix, and what some functions allow beside the usual actions. */
+const longPrefixes = ['mobile:stocks:stockAdjust', 'mobile:members:memberCard', 'mobile:wholesales:wholesaleSettlement']
+const furtherCodes =
+  'lsGoods:detail lsGoods:price lsGoods:bigPack newGoodApplication:show newGoodApplication:deal newGoodApplication:reject requireAccept:check requireGoodsHandle:handle backRequireGoodsHandle:handle sortingTask:confirm procurementTasks:confirm transfersDeliveryManage:check voucherAssistant:check voucherAssistant:record vipShopOrder:create vipShopOrder:details vipShopOrder:confirm vipShopOrder:cancel vipShopOrder:return'
+
+const functions = Object.entries(folders).flatMap(([area, names]) => names.split(' ').map(name => ({ area, name })))
+
+const menuCodes = functions.map(({ area, name }) => `${area}:${name}:read`)
+
+export const allPermissions: readonly string[] = [
+  ...new Set([
+    ...menuCodes,
+    ...functions.flatMap(({ name }) => actions.map(action => `${name}:${action}`)),
+    ...longPrefixes.flatMap(prefix => actions.map(action => `${prefix}:${action}`)),
+    ...furtherCodes.split(' '),
+  ]),
+]
+
+/** Sees every function and every record, and can change none. */
+export const lookOnlyPermissions: readonly string[] = [
+  ...menuCodes,
+  ...functions.flatMap(({ name }) => [`${name}:details`, `${name}:read`]),
+]
