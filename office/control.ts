@@ -22,10 +22,10 @@
  * GET  log         the requests so far: [{method, path, query, body, headers}].
  */
 
-import type { Desk, OrderedAnswer, OrderedTask } from './desk'
-import { makeLine } from './documents'
-import { goodsOfHugeSupplier } from './goods'
-import { type Call, type Envelope, type FileReply, Refusal, type Row } from './http'
+import type { Desk, OrderedAnswer, OrderedTask } from './desk.ts'
+import { makeLine } from './documents.ts'
+import { goodsOfHugeSupplier } from './goods.ts'
+import { type Call, type Envelope, type FileReply, Refusal, type Row } from './http.ts'
 
 export function control({ method, path, params }: Call, desk: Desk): unknown {
   switch (`${method} ${path.slice('__office/'.length)}`) {
@@ -72,7 +72,8 @@ function addDocument(desk: Desk, params: Row): Row {
   const given = lines
     ? goodsOfHugeSupplier()
         .slice(0, lines)
-        .map(({ categoryPath: _, ...one }, i) => ({ ...one, count: (i % 9) + 1, price: one.purchasePrice }))
+
+        .map((one, i) => ({ ...one, count: (i % 9) + 1, price: one.purchasePrice }))
     : details
   const header = { state: 'NOAUDIT', operatorName: '林晓燕', ...voucher }
   const { id, voucher: stored } = desk.documents.add(

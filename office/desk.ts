@@ -1,6 +1,6 @@
-import { Documents, type Stored } from './documents'
-import type { Call, Row } from './http'
-import type { User } from './session'
+import { Documents, type Stored } from './documents.ts'
+import type { Call, Row } from './http.ts'
+import type { User } from './session.ts'
 
 /** An answer that a test has ordered; see control.ts. */
 export interface OrderedAnswer {

@@ -1,6 +1,6 @@
-import type { Context, Desk, OrderedTask, Routes } from './desk'
-import { makeExceptions, type Stored, withTexts } from './documents'
-import { type Row, Told } from './http'
+import type { Context, Desk, OrderedTask, Routes } from './desk.ts'
+import { makeExceptions, type Stored, withTexts } from './documents.ts'
+import { type Row, Told } from './http.ts'
 
 /** The exceptions that a test has ordered, once, for a document that has lines. */
 function orderedExceptions(desk: Desk, details: readonly Row[]): Row | undefined {

@@ -1,8 +1,8 @@
 /** What differs from one document type to the next. A type that isn't here works too, with no settings of its own. */
 
-import type { Row } from './http'
-import { hugeSupplierId, organisations, suppliers } from './master'
-import { addDays, dayText } from './time'
+import type { Row } from './http.ts'
+import { hugeSupplierId, organisations, suppliers } from './master.ts'
+import { addDays, dayText } from './time.ts'
 
 export interface DocumentType {
   /** Stands before the fifteen digits of a number. */

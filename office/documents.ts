@@ -1,12 +1,12 @@
 /** One store for the documents of every type: number, save, audit, recall, delete, page, filter. */
 
-import { documentTypes, enumerations } from './document-types'
-import { findGoodsItem, goods, goodsRow } from './goods'
-import { Refusal, type Row } from './http'
-import { findEmployee, findOrganisation, findSupplier, findWarehouse, headOfficeId, organisations } from './master'
-import { paged } from './paging'
-import type { User } from './session'
-import { addDays, dayText, timeText } from './time'
+import { documentTypes, enumerations } from './document-types.ts'
+import { findGoodsItem, goods, goodsRow } from './goods.ts'
+import { Refusal, type Row } from './http.ts'
+import { findEmployee, findOrganisation, findSupplier, findWarehouse, headOfficeId, organisations } from './master.ts'
+import { paged } from './paging.ts'
+import type { User } from './session.ts'
+import { addDays, dayText, timeText } from './time.ts'
 
 export interface Stored {
   id: string

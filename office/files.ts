@@ -1,7 +1,7 @@
 /** Uploaded files, kept as long as the server runs. All desks share them: pictures are asked for without headers. */
 
-import type { Context, Routes } from './desk'
-import { FileReply, Refusal } from './http'
+import type { Context, Routes } from './desk.ts'
+import { FileReply, Refusal } from './http.ts'
 
 const files = new Map<string, FileReply>()
 

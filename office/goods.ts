@@ -1,7 +1,7 @@
 /** The goods: categories, prices, stock, batches and storage locations. Figures are computed, so they never change. */
 
-import type { Row } from './http'
-import { brands, type Enumerated, findWarehouse, hugeSupplierId, suppliers } from './master'
+import type { Row } from './http.ts'
+import { brands, type Enumerated, findWarehouse, hugeSupplierId, suppliers } from './master.ts'
 
 const option = (key: string, text: string): Enumerated => ({ key, text })
 const round = (value: number, decimals = 2) => Number(value.toFixed(decimals))
@@ -48,7 +48,8 @@ export interface Goods extends Row {
   no: string
   code: string
   name: string
-  categoryPath: readonly string[]
+  /** Begins with the ids of the categories above its own. */
+  categoryId: string
   state: Enumerated
   goodsType: Enumerated
   /** "0" an ordinary goods, "1" a big package of another one. */
@@ -86,29 +87,22 @@ const pictures: Record<string, string> = {
 
 const categoriesById = new Map<string, Category>()
 
-/** Makes the categories of a path where they are missing, and answers their ids from the top down. */
-function categoryPath(names: readonly string[]): string[] {
-  const ids: string[] = []
+/** The id of a leaf category; the categories above it are made where they are missing. */
+function categoryOf(names: readonly string[]): string {
+  let parents: string[] = []
   for (const name of names) {
-    const parentId = ids.at(-1) ?? ''
+    const parentId = parents.at(-1) ?? ''
     const siblings = childCategories(parentId)
     let category = siblings.find(one => one.name === name)
     if (!category) {
       const id = `${parentId}${siblings.length + 11}`
-      category = {
-        id,
-        no: id,
-        name,
-        parentId,
-        parentIds: ids.join(','),
-        level: ids.length + 1,
-        hasChildren: ids.length < 2,
-      }
+      const level = parents.length + 1
+      category = { id, no: id, name, parentId, parentIds: parents.join(','), level, hasChildren: level < names.length }
       categoriesById.set(id, category)
     }
-    ids.push(category.id)
+    parents = [...parents, category.id]
   }
-  return ids
+  return parents.at(-1)!
 }
 
 export const childCategories = (parentId: string): Category[] =>
@@ -147,6 +141,7 @@ function makeGoods(): Goods[] {
   for (const line of catalogue.trim().split('\n')) {
     const [path, unit, specs, price, life, names] = line.split('|') as [string, string, string, string, string, string]
     const categories = path.split('/')
+    const categoryId = categoryOf(categories)
     const weighed = unit === 'kg'
     for (const name of names.split(',')) {
       for (const [size, spec] of specs.split(',').entries()) {
@@ -158,8 +153,7 @@ function makeGoods(): Goods[] {
         )
         const basic = {
           name: weighed ? name : `${brand.name}${name}`,
-          categoryPath: categoryPath(categories),
-          categoryId: categoryPath(categories).at(-1),
+          categoryId,
           categoryName: categories.at(-1),
           brandId: brand.id,
           brandName: brand.name,
@@ -346,10 +340,9 @@ export function goodsRow(
   one: Goods,
   where: { warehouseId?: unknown; warehouseInId?: unknown; supplierId?: unknown },
 ): Row {
-  const { categoryPath: _, ...fields } = one
   const count = stockCount(one, where.warehouseId)
   return {
-    ...fields,
+    ...one,
     stockCount: count,
     sysStockCount: count,
     hasSupplierGoods: !where.supplierId || one.supplierIds.includes(String(where.supplierId)),
@@ -368,7 +361,7 @@ export function searchGoods(query: Row): Goods[] {
   const found = source.filter(
     one =>
       (!query.supplierId || one.supplierIds.includes(String(query.supplierId))) &&
-      (!query.categoryId || one.categoryPath.includes(String(query.categoryId))) &&
+      (!query.categoryId || one.categoryId.startsWith(String(query.categoryId))) &&
       (!query.noState || !listed(query.noState, one.state.key)) &&
       (!query.state || listed(query.state, one.state.key)) &&
       (!query.bigType || one.bigType === String(query.bigType)) &&

@@ -4,14 +4,14 @@
  */
 
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { control, takeOrderedAnswer } from './control'
-import { Desk, type Handler, type Routes } from './desk'
-import { documentRoutes, taskRoutes } from './document-routes'
-import { fileRoutes } from './files'
-import { type Call, cut, FileReply, failed, Refusal, readRequest, send, sendJson, succeeded, Told } from './http'
-import { lookupRoutes } from './lookups'
-import { isOpen, nobody, sessionRoutes, users } from './session'
-import { syncRoutes } from './sync'
+import { control, takeOrderedAnswer } from './control.ts'
+import { Desk, type Handler, type Routes } from './desk.ts'
+import { documentRoutes, taskRoutes } from './document-routes.ts'
+import { fileRoutes } from './files.ts'
+import { type Call, cut, FileReply, failed, Refusal, readRequest, send, sendJson, succeeded, Told } from './http.ts'
+import { lookupRoutes } from './lookups.ts'
+import { isOpen, nobody, sessionRoutes, users } from './session.ts'
+import { syncRoutes } from './sync.ts'
 
 export interface Office {
   handle(req: IncomingMessage, res: ServerResponse, next?: () => void): void

@@ -1,8 +1,8 @@
 /** What the pickers and the goods lookup ask for. */
 
-import type { Routes } from './desk'
-import { batches, childCategories, findGoods, findGoodsItem, goodsRow, locations, searchGoods } from './goods'
-import { Refusal, type Row } from './http'
+import type { Routes } from './desk.ts'
+import { batches, childCategories, findGoods, findGoodsItem, goodsRow, locations, searchGoods } from './goods.ts'
+import { Refusal, type Row } from './http.ts'
 import {
   brands,
   customers,
@@ -15,8 +15,8 @@ import {
   salesmen,
   suppliers,
   warehouses,
-} from './master'
-import { paged } from './paging'
+} from './master.ts'
+import { paged } from './paging.ts'
 
 const among = (wanted: unknown, value: unknown) => !wanted || String(wanted).split(',').includes(String(value))
 const named = (word: unknown, row: { no?: unknown; name?: unknown }) =>

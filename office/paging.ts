@@ -1,4 +1,4 @@
-import type { Row } from './http'
+import type { Row } from './http.ts'
 
 export interface Page<T> {
   content: T[]

@@ -1,10 +1,10 @@
 /** Who signs in, what they may do, and what the app asks before and around that. */
 
-import type { Routes } from './desk'
-import { FileReply, Refusal, type Row } from './http'
-import { organisations } from './master'
-import { allPermissions, lookOnlyPermissions } from './permissions'
-import { timeText } from './time'
+import type { Routes } from './desk.ts'
+import { FileReply, Refusal, type Row } from './http.ts'
+import { organisations } from './master.ts'
+import { allPermissions, lookOnlyPermissions } from './permissions.ts'
+import { timeText } from './time.ts'
 
 export interface User {
   who: string

@@ -1,8 +1,8 @@
 /** Sending changed prices to the stores' registers, shelf labels and scales: a task that takes three polls. */
 
-import type { Routes } from './desk'
-import type { Row } from './http'
-import { organisations } from './master'
+import type { Routes } from './desk.ts'
+import type { Row } from './http.ts'
+import { organisations } from './master.ts'
 
 const names = organisations.slice(0, 3).map(one => one.name)
 
