@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { type KeypadKey, pressKey } from './keypad'
+
+test.each<[KeypadKey, Parameters<typeof pressKey>[1], string | undefined]>([
+  ['5', '', '5'],
+  ['5', null, '5'],
+  ['5', 0, '5'],
+  ['5', '0', '05'],
+  ['3', 12, '123'],
+  ['0', '12.5', '12.50'],
+  ['.', '', '0.'],
+  ['.', 12, '12.'],
+  ['.', '12.5', undefined],
+  ['delete', '12.5', '12.'],
+  ['delete', 7, ''],
+  ['delete', undefined, ''],
+  ['clear', '12.5', ''],
+  ['enter', '', 'enter'],
+])('key %s on %j gives %j', (key, value, text) => {
+  expect(pressKey(key, value)).toBe(text)
+})
+
+test('a count of whole things takes no decimal point', () => {
+  expect(pressKey('.', '12', 'discountCount')).toBe('12')
+  expect(pressKey('.', '', 'discountCount')).toBe('')
+})
