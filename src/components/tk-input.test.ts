@@ -1,0 +1,76 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type App, createApp, defineComponent, h, nextTick, ref } from 'vue'
+import TkInput from './TkInput.vue'
+
+let app: App
+let field: HTMLTextAreaElement
+let codes: string[]
+const text = ref('')
+
+beforeEach(() => {
+  codes = []
+  text.value = ''
+  const Owner = defineComponent({
+    render: () =>
+      h(TkInput, {
+        modelValue: text.value,
+        'onUpdate:modelValue': value => (text.value = value),
+        onConfirm(code) {
+          codes.push(code)
+          text.value = ''
+        },
+      }),
+  })
+  const root = document.body.appendChild(document.createElement('div'))
+  app = createApp(Owner)
+  app.mount(root)
+  field = root.querySelector('textarea')!
+})
+afterEach(() => app.unmount())
+
+const key = async (name: string, init: KeyboardEventInit = {}) => {
+  const event = new KeyboardEvent('keydown', { key: name, bubbles: true, cancelable: true, ...init })
+  field.dispatchEvent(event)
+  if (name.length === 1 && !event.defaultPrevented) await insert(name)
+  await nextTick()
+}
+const insert = async (typed: string) => {
+  field.value += typed
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  await nextTick()
+  await nextTick()
+}
+
+test('codes typed key by key arrive whole, one for each label, whatever ends them', async () => {
+  for (const code of ['6901', '6902']) {
+    for (const digit of code) await key(digit)
+    await key('Enter')
+    await key('Enter')
+  }
+  expect(codes).toEqual(['6901', '6902'])
+  expect(field.value).toBe('')
+  expect(document.activeElement).toBe(field)
+})
+
+test('a code that comes in one go with its line break is confirmed, and the next one keeps its head', async () => {
+  await insert('6901\r\n')
+  await insert('6902\n69')
+  await insert('03\n')
+  expect(codes).toEqual(['6901', '6902', '6903'])
+  expect([field.value, text.value]).toEqual(['', ''])
+})
+
+test('keys marked with Alt are typed all the same', async () => {
+  for (const digit of 'A-1') await key(digit, { altKey: true })
+  await key('Enter', { altKey: true })
+  expect(codes).toEqual(['A-1'])
+})
+
+test('the Enter that ends a composed word confirms nothing', async () => {
+  await insert('可乐')
+  await key('Enter', { isComposing: true })
+  expect(codes).toEqual([])
+  await key('Enter')
+  expect(codes).toEqual(['可乐'])
+})
