@@ -1,6 +1,6 @@
-import type { Context, Desk, OrderedTask, Routes } from './desk.ts'
+import type { Context, Desk, OrderedTask, Routes, Task } from './desk.ts'
 import { makeExceptions, type Stored, withTexts } from './documents.ts'
-import { type Row, Told } from './http.ts'
+import { Refusal, type Row, Told } from './http.ts'
 
 /** The exceptions that a test has ordered, once, for a document that has lines. */
 function orderedExceptions(desk: Desk, details: readonly Row[]): Row | undefined {
@@ -77,6 +77,18 @@ export const documentRoutes = (address = 'voucher/vouchers'): Routes => ({
   },
 })
 
+/** What a task's last poll answers, and every later one too. */
+function finish(task: Task): Row {
+  const { code, msg, isClose = false, withoutResult } = task
+  try {
+    const result = code === 2 ? task.finish() : {}
+    return { code, msg, isClose, ...(withoutResult ? {} : result) }
+  } catch (error) {
+    if (error instanceof Refusal) return { code: -1, msg: error.message, isClose }
+    throw error
+  }
+}
+
 export const taskRoutes: Routes = {
   'GET system/redisTask/fetchTaskProcess': ({ call, desk }) => {
     const task = desk.tasks.get(String(call.params.taskId))
@@ -84,13 +96,7 @@ export const taskRoutes: Routes = {
     if (task.polls-- > 0) return { code: 1, msg: '正在处理' }
     if (!task.result) {
       if (task.document) task.document.taskId = undefined
-      const work = task.code === 2 ? task.finish() : {}
-      task.result = {
-        code: task.code,
-        msg: task.msg,
-        isClose: task.isClose ?? false,
-        ...(task.withoutResult ? {} : work),
-      }
+      task.result = finish(task)
     }
     return task.result
   },

@@ -1,7 +1,7 @@
 /** One store for the documents of every type: number, save, audit, recall, delete, page, filter. */
 
 import { documentTypes, enumerations } from './document-types.ts'
-import { findGoodsItem, goods, goodsRow } from './goods.ts'
+import { findGoodsItem, goods, goodsRow, goodsTypes } from './goods.ts'
 import { Refusal, type Row } from './http.ts'
 import { findEmployee, findOrganisation, findSupplier, findWarehouse, headOfficeId, organisations } from './master.ts'
 import { paged } from './paging.ts'
@@ -224,9 +224,8 @@ export function makeLine(given: Row, voucher: Row): Row {
   return { ...row, giftCount: 0, price, amount, ...given }
 }
 
-const goodsTypes: Record<string, string> = { NORMAL: '普通商品', WEIGH: '称重商品' }
-const goodsTypeOf = ({ goodsType }: Row) =>
-  typeof goodsType === 'string' && goodsTypes[goodsType] ? { key: goodsType, text: goodsTypes[goodsType] } : goodsType
+/** Lines come back with the plain key. */
+const goodsTypeOf = ({ goodsType }: Row) => goodsTypes[goodsType as keyof typeof goodsTypes] ?? goodsType
 
 /** Goods that a centre delivers cost the store nothing here. */
 function sums(details: Row[]): Row {

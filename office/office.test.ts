@@ -1,0 +1,289 @@
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { ean13, goods } from './goods.ts'
+import { createOffice, signIns } from './index.ts'
+
+// biome-ignore lint/suspicious/noExplicitAny: the tests read replies field by field
+type Json = Record<string, any>
+
+const now = new Date(2026, 4, 15, 10, 30)
+let server: Server
+let address: string
+let desks = 0
+
+beforeAll(async () => {
+  server = createServer(createOffice({ now: () => now }).handle).listen(0)
+  await new Promise(resolve => server.once('listening', resolve))
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/management/`
+})
+afterAll(() => server.close())
+
+/** Asks as the app does: parameters in the query, in a form, or as JSON. */
+class Client {
+  token = ''
+  constructor(readonly desk = `test ${++desks}`) {}
+
+  async fetch(method: string, path: string, data: Json = {}, json = false): Promise<Response> {
+    const form = new URLSearchParams(data as Record<string, string>)
+    return fetch(address + path + (method === 'GET' && form.size ? `?${form}` : ''), {
+      method,
+      headers: {
+        'X-Access-Token': this.token,
+        'X-Office-Desk': this.desk,
+        'Content-Type': json ? 'application/json;charset=UTF-8' : 'application/x-www-form-urlencoded',
+      },
+      ...(method === 'GET' ? {} : { body: json ? JSON.stringify(data) : form }),
+    })
+  }
+  ask = async (method: string, path: string, data?: Json): Promise<Json> =>
+    (await (await this.fetch(method, path, data)).json()) as Json
+  get = (path: string, data?: Json) => this.ask('GET', path, data)
+  post = (path: string, data?: Json) => this.ask('POST', path, data)
+  postJson = async (path: string, data: Json): Promise<Json> =>
+    (await (await this.fetch('POST', path, data, true)).json()) as Json
+  order = (command: string, data: Json) => this.postJson(`__office/${command}`, data)
+
+  async signIn(username = 'lin') {
+    const { merchantNo, password } = signIns.find(one => one.username === username)!
+    const reply = await this.post('signin', { ...(merchantNo && { merchantNo }), username, password })
+    this.token = reply.content.accessToken
+    return this
+  }
+}
+
+let client: Client
+beforeEach(async () => {
+  client = await new Client().signIn()
+})
+
+const voucherType = 'SL_STORE_IN'
+const header = { merchantId: '111', warehouseId: '1114', supplierId: '2001', remark: '加急' }
+const lines = [
+  { goodsId: '1001', goodsItemId: '1041', name: '饼干', goodsType: 'NORMAL', count: '2', price: 1.5, amount: 3 },
+  { goodsId: '1002', goodsItemId: '1042', name: '曲奇', goodsType: 'NORMAL', count: 1, price: 0.2, amount: 0.2 },
+]
+const save = (voucher: Json = {}, on = client) =>
+  on.postJson('voucher/vouchers/create', { voucher: { ...header, ...voucher }, details: lines, voucherType })
+const load = async (id: string, on = client) =>
+  (await on.get(`voucher/vouchers/${id}/update`, { id, voucherType })).content as Json
+
+test('a session begins with the right password, carries the permissions, and ends', async () => {
+  const guest = new Client()
+  expect(await guest.post('signin', { merchantNo: '800001', username: 'lin', password: 'x' })).toMatchObject({
+    success: false,
+    message: '账号或密码错误',
+  })
+  expect((await guest.get('voucher/vouchers', { voucherType })).status).toBe(4010)
+  expect((await guest.get('/share/fetchAppVersion')).content.versionName).toBe('6.0.5')
+
+  const { content } = await client.get('authorizationInfo')
+  expect(content.user.settings).toEqual({ ORDER_COUNT_ACCURACY: '3', ORDER_PRICE_ACCURACY: '4' })
+  const codes = content.permissions.map((one: Json) => one.code)
+  expect(codes).toEqual(expect.arrayContaining(['pagesStock:stockInOrder:read', 'stockInOrder:audit']))
+  const looker = await new Client().signIn('look')
+  const few = (await looker.get('authorizationInfo')).content.permissions.map((one: Json) => one.code)
+  expect(few).toContain('stockInOrder:details')
+  expect(few).not.toContain('stockInOrder:update')
+
+  await client.order('expire', {})
+  expect((await client.get('authorizationInfo')).status).toBe(4010)
+})
+
+test('a document is saved, changed, audited and then closed', async () => {
+  const { content } = await save()
+  const { id, no } = content.voucher
+  expect(no).toMatch(/^RK\d{15}$/)
+
+  const saved = await load(id)
+  expect(saved.voucher).toMatchObject({
+    ...header,
+    no,
+    state: { key: 'NOAUDIT', text: '未审核' },
+    supplierName: '云岭食品有限公司',
+    locationManage: 2,
+    warehouseBatchOutWay: { key: 'BO' },
+    operatorName: '林晓燕',
+    operatorTime: '2026-05-15 10:30:00',
+    count: 3,
+    amount: 3.2,
+  })
+  expect(saved.details[0]).toMatchObject({ goodsItemId: '1041', count: '2', goodsType: { key: 'NORMAL' } })
+
+  expect((await save({ id, remark: '改' })).content.voucher).toEqual({ id, no })
+  expect((await client.post(`voucher/vouchers/${id}/audit`, { id, voucherType })).status).toBe(2000)
+  expect((await load(id)).voucher).toMatchObject({ remark: '改', state: { key: 'AUDIT' }, checkName: '林晓燕' })
+  expect((await save({ id })).message).toBe('单据已审核，不能修改')
+  expect((await client.ask('DELETE', `voucher/vouchers/${id}`, { voucherType })).success).toBe(false)
+
+  const second = (await save()).content.voucher.id
+  expect((await client.ask('DELETE', `voucher/vouchers/${second}`, { voucherType })).status).toBe(2000)
+  expect((await client.get(`voucher/vouchers/${second}/update`, { voucherType })).message).toBe('单据不存在或已被删除')
+})
+
+test('the head office has two auditors, and a rejected document can be recalled', async () => {
+  const { id } = (await save({ merchantId: '100', warehouseId: '1001' })).content.voucher
+  const second = await new Client(client.desk).signIn('wang')
+  const decide = (on: Client, status: number, refuseReason = '') =>
+    on.post(`voucher/vouchers/${id}/audit`, { id, voucherType, status, refuseReason })
+
+  expect(await load(id)).toMatchObject({ isMultiAudit: true, isNextAudit: true })
+  expect(await load(id, second)).toMatchObject({ isMultiAudit: true, isNextAudit: false })
+  expect((await decide(second, 1)).message).toBe('当前审核步骤不由您处理')
+  await decide(client, 1)
+  expect(await load(id, second)).toMatchObject({ isNextAudit: true, voucher: { state: { key: 'REVIEW' } } })
+  await decide(second, 2, '价格不对')
+  const rejected = await load(id)
+  expect(rejected.voucher.state.key).toBe('REJECT')
+  expect(rejected.auditLogs.at(-1)).toMatchObject({ auditResult: 2, refuseReason: '价格不对' })
+
+  await client.post(`voucher/vouchers/${id}/callback`, { voucherType })
+  expect(await load(id)).toMatchObject({ isNextAudit: true, voucher: { state: { key: 'NOAUDIT' } } })
+  await decide(client, 1)
+  await decide(second, 1)
+  expect((await load(id)).voucher.state.key).toBe('AUDIT')
+})
+
+test('a list is paged, newest first, and filtered by what its rows carry', async () => {
+  const today = { voucherType, timeType: 'create', startTime: '2026-05-15 00:00:00', endTime: '2026-05-15 23:59:59' }
+  const page = async (query: Json) => (await client.get('voucher/vouchers', { ...today, ...query })).content as Json
+  const { no } = (await save()).content.voucher
+
+  const first = await page({ 'page.pn': 1, 'page.size': 20 })
+  const rest = await page({ 'page.pn': 2, 'page.size': 20 })
+  expect(first.content[0].no).toBe(no)
+  expect(first.content).toHaveLength(20)
+  expect(rest.content).toHaveLength(first.total - 20)
+  expect((await page({ no: no.slice(-5) })).total).toBe(1)
+  expect(
+    (await page({ orgId: '111', orgName: '人民路店', unheardOf: 'x', state: 'AUDIT', 'page.size': 99 })).content,
+  ).toSatisfy(
+    (rows: Json[]) => rows.length > 0 && rows.every(row => row.merchantId === '111' && row.state.key === 'AUDIT'),
+  )
+  expect((await page({ startTime: '2026-05-01', 'page.size': 99 })).total).toBeGreaterThan(first.total)
+  expect((await client.get('voucher/vouchers', { voucherType: 'SL_UNHEARD_OF' })).content.total).toBeGreaterThan(0)
+})
+
+test('desks know nothing of each other', async () => {
+  const other = await new Client().signIn()
+  const { id } = (await save()).content.voucher
+  await client.order('on', { path: 'base/warehouses', reply: { status: 1, message: '仅此桌' } })
+  expect((await other.get('base/warehouses')).status).toBe(2000)
+  expect((await other.get(`voucher/vouchers/${id}/update`, { voucherType })).content?.voucher.remark).not.toBe('加急')
+  expect((await client.get('base/warehouses')).message).toBe('仅此桌')
+  await client.order('reset', {})
+  expect((await client.get('base/warehouses')).status).toBe(4010)
+})
+
+test('an ordered answer comes as often as ordered, in every form', async () => {
+  await client.order('on', { path: '/Brands$/', times: 2, merge: true, reply: { content: { total: 7 } } })
+  for (const total of [7, 7, 12])
+    expect((await client.get('goods/goodsBrands')).content).toMatchObject({ total, index: 1 })
+
+  await client.order('on', { path: 'goodsBrands', httpStatus: 502, body: '<html>' })
+  const broken = await client.fetch('GET', 'goods/goodsBrands')
+  expect([broken.status, await broken.text()]).toEqual([502, '<html>'])
+
+  const remarks = async () =>
+    (await client.get('voucher/vouchers', { voucherType, remark: '断线', 'page.size': 9 })).content.total
+  await client.order('on', { method: 'POST', path: 'vouchers/create', refuse: true })
+  await expect(save({ remark: '断线' })).rejects.toThrow()
+  expect(await remarks()).toBe(0)
+  await client.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
+  await expect(save({ remark: '断线' })).rejects.toThrow()
+  expect(await remarks()).toBe(1)
+
+  const log = (await client.get('__office/log')).content as Json[]
+  expect(log.filter(one => one.method === 'POST' && one.path === 'voucher/vouchers/create')).toHaveLength(2)
+  expect(log.at(-1)).toMatchObject({
+    path: 'voucher/vouchers',
+    query: { remark: '断线' },
+    headers: { 'x-access-token': client.token },
+  })
+})
+
+test('a save can run as a task, and only a finished one does the work', async () => {
+  const poll = async (taskId: string) =>
+    (await client.get('system/redisTask/fetchTaskProcess', { taskId })).content as Json
+  await client.order('task', { on: 'save', polls: 2, code: 2, msg: '保存完成' })
+  const { asyncTaskId, voucher } = (await save()).content
+  expect(voucher).toBeUndefined()
+  expect([(await poll(asyncTaskId)).code, (await poll(asyncTaskId)).code]).toEqual([1, 1])
+  const done = await poll(asyncTaskId)
+  expect(done).toMatchObject({ code: 2, msg: '保存完成', order: { state: { key: 'NOAUDIT' } } })
+  expect(done.details).toHaveLength(2)
+  expect(await poll(asyncTaskId)).toEqual(done)
+
+  const { id } = done.order
+  await client.order('task', { on: 'audit', polls: 0, code: -1, msg: '库存不足' })
+  const audit = (await client.post(`voucher/vouchers/${id}/audit`, { id, voucherType })).content
+  expect((await load(id)).asyncTaskId).toBe(audit.asyncTaskId)
+  expect(await poll(audit.asyncTaskId)).toMatchObject({ code: -1, msg: '库存不足' })
+  expect(await load(id)).toMatchObject({ voucher: { state: { key: 'NOAUDIT' } } })
+})
+
+test('ordered exceptions name the goods of that very document, once', async () => {
+  await client.order('exceptions', { dels: 1, baseInfo: 1 })
+  const { voucher, exceptionDetails } = (await save()).content
+  expect(exceptionDetails).toMatchObject({
+    dels: [{ id: '1001', name: '饼干' }],
+    baseInfo: [{ id: '1002', name: '曲奇（新）', detailName: '曲奇' }],
+    bindBig: [],
+  })
+  expect((await load(voucher.id)).exceptionDetails.dels).toEqual([])
+})
+
+test('a document of 10,000 lines can be put there', async () => {
+  const { content } = await client.order('document', { voucherType, voucher: { warehouseId: '1111' }, lines: 10_000 })
+  const { details, voucher } = await load(content.id)
+  expect(details).toHaveLength(10_000)
+  expect(new Set(details.map((line: Json) => line.goodsItemId)).size).toBe(10_000)
+  expect(voucher.warehouseName).toBe('门店仓')
+})
+
+test('goods are found by code, with the stock that their batches and locations add up to', async () => {
+  const codes = goods.flatMap(one => one.code || [])
+  expect(new Set(codes).size).toBe(codes.length)
+  expect(codes.filter(code => ean13(code.slice(0, 12)) !== code)).toEqual([])
+
+  const one = goods[0]!
+  const warehouseId = '1114'
+  const found = (await client.get('goods/goods/selectGoods', { word: one.code, keyword: one.code, warehouseId }))
+    .content
+  expect(found).toMatchObject({ total: 1, index: 1, content: [{ goodsItemId: one.goodsItemId }] })
+  const stock = found.content[0].stockCount
+  expect(stock).toBeGreaterThan(0)
+
+  const total = (rows: Json[]) => rows.reduce((sum, row) => sum + row.count, 0)
+  const batches = await client.get('stock/stockBatchs/getGoodsStockBatchs', { goodsId: one.goodsItemId, warehouseId })
+  expect(total(batches.content)).toBe(stock)
+  const locations = await client.get('base/warehouseStorageSpaces/getGoodsStorageSpaces', {
+    goodsId: one.goodsId,
+    warehouseId,
+    'page.size': 50,
+  })
+  expect(locations.content.content).toHaveLength(50)
+  expect(total(locations.content.content)).toBe(stock)
+})
+
+test('an upload is served back, and odd requests are answered', async () => {
+  const form = new FormData()
+  form.append('file', new Blob(['a picture'], { type: 'image/png' }), '小票.png')
+  const upload = (await (
+    await fetch(`${address}uploadAliyun/uploadFile`, { method: 'POST', body: form })
+  ).json()) as Json
+  expect(upload.content).toMatchObject({ name: '小票.png', size: 9 })
+  const picture = await fetch(upload.content.path)
+  expect([picture.headers.get('content-type'), await picture.text()]).toEqual(['image/png', 'a picture'])
+
+  const lost = await client.fetch('GET', 'no/such/path')
+  expect([lost.status, ((await lost.json()) as Json).success]).toEqual([404, false])
+  const badJson = await fetch(`${address}signin`, {
+    method: 'POST',
+    body: '{',
+    headers: { 'Content-Type': 'application/json' },
+  })
+  expect(((await badJson.json()) as Json).message).toBe('请求内容不是有效的 JSON')
+  const preflight = await fetch(`${address}signin`, { method: 'OPTIONS' })
+  expect(preflight.headers.get('access-control-allow-headers')).toContain('X-Access-Token')
+})
