@@ -66,17 +66,21 @@ export const HttpClient = {
 
   async send<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     const session = sessionHeaders()
+    const stop = new AbortController()
+    const timeOut = setTimeout(() => stop.abort(), TIME_OUT)
     let text: string
     try {
       const reply = await fetch(address, {
         ...init,
         headers: { ...session, ...init.headers },
-        signal: AbortSignal.timeout(TIME_OUT),
+        signal: stop.signal,
       })
       text = await reply.text()
     } catch {
       toast('请求失败')
       throw new RequestLost()
+    } finally {
+      clearTimeout(timeOut)
     }
     const envelope = parseJson<ResponseEnvelope<T>>(text)
     if (!envelope || typeof envelope !== 'object') return {}

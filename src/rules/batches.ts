@@ -15,14 +15,16 @@ export function needsBatch(setting: unknown, documentChoice: unknown, warehouseW
   return way === 'BO' || (way === 'CK' && warehouseWay === 'BO')
 }
 
-/** The choice that a loaded document starts with: its own, else the setting's. */
-export function batchChoice(header: VoucherHeader, settings: VoucherSettings): Partial<VoucherHeader> {
-  if (header.batchOut) {
-    const text = batchList.find(entry => entry.value === header.batchOut)?.text
-    return text ? { batchOutText: text } : {}
-  }
-  if (settings.settingBatchOut === 'XZ') return { batchOut: batchList[0].value, batchOutText: batchList[0].text }
-  return { batchOut: settings.settingBatchOut ?? '' }
+/** The choice that a loaded document starts with, and its text: its own, else the setting's. */
+export function batchChoice(
+  header: VoucherHeader,
+  settings: VoucherSettings,
+  field: 'batchOut' | 'outBatchOut' = 'batchOut',
+): Partial<VoucherHeader> {
+  const setting = settings.settingBatchOut === 'XZ' ? 'CK' : settings.settingBatchOut
+  const choice = header[field] || setting || ''
+  const text = batchList.find(entry => entry.value === choice)?.text ?? ''
+  return { [field]: choice, [`${field}Text`]: text }
 }
 
 /** What the saved document carries as its way out. */

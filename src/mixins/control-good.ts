@@ -1,0 +1,223 @@
+import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
+import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
+import { SelectBatch } from '@/components/select-model'
+import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { parseJson } from '@/platform/storage'
+import { agreePrice, amountOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
+import { Behaviour } from './behaviour'
+import type { DocumentEditMixin } from './document-edit'
+
+export type LineField = keyof GoodsLine
+
+/** One figure of the popup. */
+export interface PopupField {
+  key: LineField
+  label: string
+  show: (value: unknown) => string
+  /** Takes the keypad. */
+  typed?: boolean
+}
+
+export const quantity = (key: LineField, label: string, typed = true): PopupField => ({
+  key,
+  label,
+  show: countFormat,
+  typed,
+})
+export const price = (typed = true, key: LineField = 'price', label = '单价'): PopupField => ({
+  key,
+  label,
+  show: priceFormat,
+  typed,
+})
+export const amount = (typed = false, key: LineField = 'amount', label = '金额小计'): PopupField => ({
+  key,
+  label,
+  show: money,
+  typed,
+})
+
+/** A choice in the popup, above its figures: a supplier, a warehouse, a delivery mode. */
+export interface PopupChoice {
+  label: string
+  text: string
+  placeholder?: string
+  pick?: () => Promise<void>
+}
+
+/**
+ * The popup in which a line gets its figures, on the app's own keypad. It works on a copy: the document changes only
+ * when the editor has accepted the finished line.
+ */
+export abstract class ControlGoodMixin<Page extends DocumentEditMixin = DocumentEditMixin> extends Behaviour {
+  /** "设定入库数量" */
+  abstract readonly title: string
+  /** A function, since settings may open or close a field. */
+  abstract fields(): PopupField[]
+  /** The field that holds the quantity in the goods' small unit, where the popup has one. */
+  readonly smallUnit: 'adjustCount' | 'totalCount' | undefined = undefined
+  /** Whether tapping a field empties it for the new value; otherwise keys continue the old one. */
+  readonly focusEmpties: boolean = false
+  /** Whether an amount and a price can give the missing quantity. */
+  readonly countFromAmount: boolean = false
+  /** Whether the line may need a production date. */
+  readonly needsDate: boolean = false
+  /** What the quantity of a line may not exceed its batch's by, as a message; empty when it isn't limited. */
+  readonly overBatch: string = ''
+  /** Whether a chosen batch brings its cost as the line's price. */
+  readonly batchPrice: boolean = false
+
+  goodMsg: GoodsLine
+  focusKey: LineField | '' = ''
+  /** What the focused field held before: it comes back when the field is left empty. */
+  private before: unknown = ''
+
+  constructor(
+    protected readonly page: Page,
+    readonly operation: LineOperation,
+  ) {
+    super()
+    const line = parseJson<GoodsLine>(JSON.stringify(operation.item)) ?? {}
+    this.goodMsg = { ...line, goodsType: keyOf(line.goodsType), count: line.count || 0 }
+  }
+
+  /** Fills a new line, or what an old one lacks. Called once, when the popup opens. */
+  start(): void {}
+
+  protected get isNew(): boolean {
+    return this.operation.index < 0
+  }
+
+  /** Opening price for a line that has none of its own. */
+  protected startPrice(value: unknown): void {
+    if (this.isNew || !isSet(this.goodMsg.price)) this.goodMsg.price = (value as string) || 0
+  }
+
+  /** The keypad's text for the focused field. */
+  get typing(): string | number {
+    return (this.focusKey && (this.goodMsg[this.focusKey] as string)) || ''
+  }
+
+  bindFocus(field: PopupField): void {
+    if (!field.typed || field.key === this.focusKey) return
+    this.restore()
+    this.focusKey = field.key
+    this.before = this.goodMsg[field.key]
+    if (this.focusEmpties) this.write('')
+  }
+
+  private write(value: unknown): void {
+    Object.assign(this.goodMsg, { [this.focusKey]: value })
+  }
+
+  /** Puts back what the focused field held, if it was left empty. */
+  private restore(): void {
+    if (!this.focusKey || isSet(this.goodMsg[this.focusKey])) return
+    this.write(this.before || 0)
+    this.recompute(this.focusKey)
+  }
+
+  /** Takes a key of the keypad. */
+  async changeValue(text: string): Promise<GoodsLine | undefined> {
+    if (text === 'enter') return this.enter()
+    if (this.focusKey) {
+      this.write(text)
+      this.recompute(this.focusKey)
+    }
+    return undefined
+  }
+
+  /** Works out what depends on a changed field. The field under the finger stays as typed. */
+  protected recompute(changed: LineField): void {
+    const line = this.goodMsg
+    if (this.smallUnit && changed === this.smallUnit) {
+      const count = fromSmallUnits(line[this.smallUnit], line.ratio)
+      if (count !== undefined) line.count = count
+    }
+    if (!isSet(line.count)) return
+    if (this.smallUnit && changed !== this.smallUnit) line[this.smallUnit] = smallUnits(line.count, line.ratio)
+    if (changed !== 'amount') line.amount = amountOf(line.count, line.price)
+  }
+
+  /** Brings the figures into agreement before the line is handed back. */
+  protected settle(): void {
+    Object.assign(this.goodMsg, agreePrice(this.goodMsg, this.countFromAmount))
+    if (this.smallUnit && isSet(this.goodMsg.count)) {
+      this.goodMsg[this.smallUnit] = smallUnits(this.goodMsg.count, this.goodMsg.ratio)
+    }
+  }
+
+  /** What keeps the popup from ending. */
+  protected refusal(): string | undefined {
+    const { goodMsg: line, page } = this
+    if (
+      this.needsDate &&
+      page.settingForm.voucherQualityPeriod &&
+      toNumber(line.qualityPeriod) > 0 &&
+      !line.productTime
+    ) {
+      return '请选择生产日期'
+    }
+    if (!this.hasBatch) return undefined
+    if (!line.batchNo) return '请选择批次号'
+    return this.overBatch && toNumber(line.count) > toNumber(line.batchStockCount) ? this.overBatch : undefined
+  }
+
+  private ending = false
+
+  /** The finished line, once the editor has taken it; nothing while the popup stays open. */
+  private async enter(): Promise<GoodsLine | undefined> {
+    if (this.ending) return undefined
+    this.restore()
+    this.settle()
+    const refusal = this.refusal()
+    if (refusal) {
+      toast(refusal)
+      return undefined
+    }
+    this.ending = true
+    try {
+      const line = { ...this.goodMsg }
+      if (!(await this.page.confirmEdit(line, this.operation.index))) return undefined
+      this.focusKey = ''
+      return line
+    } finally {
+      this.ending = false
+    }
+  }
+
+  /** Choices above the figures. */
+  choices(): PopupChoice[] {
+    return []
+  }
+
+  // ---- batch ----
+
+  /** Whether the line names the batch it takes from. */
+  get hasBatch(): boolean {
+    return this.page.checkBatch(this.goodMsg)
+  }
+
+  /** The warehouse and organisation whose batches are offered. */
+  protected batchScope(): { merchantId?: string; warehouseId?: string } {
+    return { merchantId: this.page.form.merchantId, warehouseId: this.page.form.warehouseId }
+  }
+
+  async pickBatch(): Promise<void> {
+    const row = await open(SelectBatch, { goodsId: this.goodMsg.goodsItemId, ...this.batchScope() })
+    if (!row) return
+    Object.assign(this.goodMsg, {
+      batchId: row.id,
+      batchNo: row.batchNo,
+      batchStockCount: row.count,
+      batchStockCost: row.price,
+      batchVoucherId: row.voucherId,
+      batchVoucherNo: row.voucherNo,
+      batchVoucherType: row.voucherType,
+      productTime: row.productTime,
+    })
+    if (this.batchPrice) this.goodMsg.price = row.price
+    this.recompute('price')
+  }
+}

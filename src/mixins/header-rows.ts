@@ -1,0 +1,146 @@
+import type { Parameters } from '@/common/http'
+import { type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
+import {
+  SelectCustomer,
+  SelectMerchant,
+  SelectPurchase,
+  SelectWarehouse,
+  type WarehouseRow,
+} from '@/components/select-model'
+import { open } from '@/platform/dialogs'
+import { batchList } from '@/rules/batches'
+import { hasMovingLocations, locationMark, withoutPlace } from '@/rules/locations'
+import type { Change, DocumentEditMixin } from './document-edit'
+
+type Page = DocumentEditMixin
+type Field = keyof VoucherHeader
+
+/** One row of a document's header. */
+export interface HeaderRow {
+  label: string
+  field: Field
+  /** A text, a date or the attachments are entered in the row itself; any other row lets the user choose. */
+  type?: 'ipt' | 'time' | 'file'
+  /** Its caption is drawn in the theme colour. */
+  must?: boolean
+  /** Shown as an amount. */
+  hasNum?: boolean
+  /** What stands beside the value. */
+  mark?: (page: Page) => string
+  shown?: (page: Page) => boolean
+  enabled?: (page: Page) => boolean
+  /** Lets the user choose and says what the choice changes. */
+  pick?: (page: Page) => Promise<Change | undefined>
+}
+
+export const ASK_ORGANISATION = '切换组织机构会清空单据明细，是否确认切换？'
+export const ASK_WAREHOUSE = '切换仓库会清空单据明细以及所选择的单据，是否确认切换？'
+
+/** An emptied value for each field. */
+export const emptied = (...fields: Field[]): Partial<VoucherHeader> =>
+  Object.fromEntries(fields.map(field => [field, '']))
+
+export const warehouseFields: readonly Field[] = [
+  'warehouseId',
+  'warehouseName',
+  'locationManage',
+  'hasBatch',
+  'warehouseBatchOutWay',
+]
+export const handlerFields: readonly Field[] = ['purchaseId', 'purchaseName']
+
+/** The document's organisation. Another one clears the lines and `clears`, after a question. */
+export function organisation(
+  label: string,
+  options: { clears?: readonly Field[]; ask?: string; always?: readonly Field[] } = {},
+): HeaderRow {
+  const { clears = [...warehouseFields, ...handlerFields], ask = ASK_ORGANISATION, always = [] } = options
+  return {
+    label,
+    field: 'merchantName',
+    must: true,
+    async pick(page) {
+      const row = await open(SelectMerchant, { superiorOrg: 2, errorState: 'DISABLED' })
+      if (!row) return undefined
+      const taken = { merchantId: row.id, merchantName: row.name }
+      const other = page.form.merchantId && page.form.merchantId !== row.id
+      return other
+        ? { ask, lines: [], header: { ...emptied(...clears), ...taken } }
+        : { header: { ...emptied(...always), ...taken } }
+    },
+  }
+}
+
+/** What a warehouse row brings into the header of a document with one warehouse. */
+export const takeWarehouse = (row: WarehouseRow): Partial<VoucherHeader> => ({
+  warehouseId: row.id,
+  warehouseName: row.name,
+  locationManage: row.locationManage,
+  hasBatch: row.hasBatch,
+  warehouseBatchOutWay: keyOf(row.batchOutWay),
+})
+
+export const pickWarehouse = (page: Page, searchForm?: Parameters) =>
+  open(SelectWarehouse, { merchantId: page.form.merchantId, errorState: 'DISABLED', searchForm })
+
+/**
+ * The document's warehouse. It clears the lines after a question always, or only for a warehouse with moving locations,
+ * or never. Lines that stay lose the locations and batches of the old one.
+ */
+export function warehouse(label: string, clearsLines: 'always' | 'moving' | 'never' = 'always'): HeaderRow {
+  return {
+    label,
+    field: 'warehouseName',
+    must: true,
+    mark: page => locationMark(page.form.locationManage),
+    enabled: page => Boolean(page.form.merchantId),
+    async pick(page) {
+      const row = await pickWarehouse(page)
+      if (!row) return undefined
+      const header = takeWarehouse(row)
+      if (clearsLines === 'always' || (clearsLines === 'moving' && hasMovingLocations(row.locationManage))) {
+        return { ask: ASK_WAREHOUSE, lines: [], header }
+      }
+      return { header, lines: linesMovedTo(page, row.id) }
+    },
+  }
+}
+
+export const linesMovedTo = (page: Page, warehouseId: string): readonly GoodsLine[] =>
+  page.form.warehouseId === warehouseId ? page.tableData : page.tableData.map(withoutPlace)
+
+export function handler(label = '经手人', query: { merchantId?: boolean } = {}): HeaderRow {
+  return {
+    label,
+    field: 'purchaseName',
+    must: true,
+    async pick(page) {
+      const merchantId = query.merchantId ? page.form.merchantId : undefined
+      const row = await open(SelectPurchase, { merchantId, errorState: 'DISABLED' })
+      return row && { header: { purchaseId: row.id, purchaseName: row.name } }
+    },
+  }
+}
+
+/** How outgoing batches are chosen, where the document may say so itself. */
+export function batchOut(field: 'batchOut' | 'outBatchOut' = 'batchOut'): HeaderRow {
+  return {
+    label: '出库方式',
+    field: `${field}Text`,
+    shown: page => page.settingForm.settingBatchOut === 'XZ',
+    async pick() {
+      const option = await open(SelectCustomer, { title: '出库方式', valueList: [...batchList] })
+      return option && { header: { [field]: option.value, [`${field}Text`]: option.text } }
+    },
+  }
+}
+
+export const text = (label: string, field: Field, must = false): HeaderRow => ({ label, field, type: 'ipt', must })
+export const date = (label: string, field: Field = 'orderTime', must = false): HeaderRow => ({
+  label,
+  field,
+  type: 'time',
+  must,
+})
+export const remark: HeaderRow = text('备注', 'remark')
+export const attachments: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }

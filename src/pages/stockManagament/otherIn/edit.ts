@@ -1,0 +1,39 @@
+import type { LineOperation } from '@/common/voucher'
+import { type Check, DocumentEditMixin } from '@/mixins/document-edit'
+import { attachments, date, handler, organisation, remark, text, warehouse } from '@/mixins/header-rows'
+import { OtherInLine } from './controlGood'
+
+/** Goods taken into a warehouse for any reason but a purchase. */
+export class OtherIn extends DocumentEditMixin {
+  readonly voucherType = 'SL_OTHER_IN'
+  readonly title = '其他入库单'
+  readonly permission = 'otherIn'
+  override readonly zeroTitle = '入库'
+
+  readonly headerRows = [
+    organisation('入库机构'),
+    warehouse('入库仓库', 'moving'),
+    date('入库日期'),
+    handler(),
+    text('入库人', 'subName'),
+    text('入库原因', 'subReason'),
+    remark,
+    attachments,
+  ]
+
+  readonly saveChecks: readonly Check[] = [
+    ['merchantId', '请选择入库机构'],
+    ['warehouseId', '请选择入库仓库'],
+    ['orderTime', '请选择日期'],
+  ]
+  readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
+
+  protected override lookupScope() {
+    const { merchantId, warehouseId } = this.form
+    return { 'page.size': 10, merchantId, warehouseId }
+  }
+
+  control(operation: LineOperation) {
+    return new OtherInLine(this, operation)
+  }
+}

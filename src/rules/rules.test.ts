@@ -1,0 +1,107 @@
+import { describe, expect, test } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
+import { agreePrice, lineAmount, sum } from './amounts'
+import { batchChoice, effectiveBatchOutWay, needsBatch } from './batches'
+import { locationClash, withoutPlace } from './locations'
+import { goodsPriceDate, mergeLines } from './merging'
+import { payDate } from './pay-date'
+import { priceByBasis } from './price-basis'
+
+describe('price and amount agree when a line is confirmed', () => {
+  test.each<[string, GoodsLine, boolean, Partial<GoodsLine>]>([
+    ['the price follows the rounded amount', { count: '3', price: '1.2346', amount: '3.70' }, false, { price: '1.2333' }],
+    ['a price survives a line without quantity', { count: 0, price: '5', amount: 0 }, true, {}],
+    ['an amount and a price give the quantity', { count: 0, price: '2.5', amount: '7.50' }, true, { count: '3.0000' }],
+    ['where the family wants that', { count: 0, price: '2.5', amount: '7.50' }, false, {}],
+    ['an amount alone is nothing', { count: 0, price: 0, amount: '7.50' }, true, { amount: 0 }],
+    ['goods for nothing cost nothing', { count: '2', price: '4', amount: '0' }, true, { price: 0 }],
+  ])('%s', (_, line, countFromAmount, change) => expect(agreePrice(line, countFromAmount)).toEqual(change))
+})
+
+test('sums do not drift: 10,000 lines of 3 at 0.1', () => {
+  const lines = Array.from({ length: 10_000 }, () => ({ count: '3', price: '0.1' }))
+  expect(sum(lines, lineAmount)).toBe(3000)
+  expect(sum([0.1, 0.2, -0.3], value => value)).toBe(0)
+})
+
+describe('batches', () => {
+  test.each([
+    ['BO', '', '', true],
+    ['CK', '', 'BO', true],
+    ['CK', 'BO', '', false],
+    ['XZ', 'BO', '', true],
+    ['XZ', 'CK', 'BO', true],
+    ['XZ', 'CK', '', false],
+    [undefined, 'BO', 'BO', false],
+  ])('setting %s, document %s, warehouse %s: %s', (setting, choice, way, needed) =>
+    expect(needsBatch(setting, choice, way)).toBe(needed),
+  )
+
+  test('a loaded choice is kept, a new document starts from the setting', () => {
+    expect(batchChoice({ batchOut: 'BO' }, { settingBatchOut: 'XZ' })).toEqual({
+      batchOut: 'BO',
+      batchOutText: '按指定批次自由选择',
+    })
+    expect(batchChoice({}, { settingBatchOut: 'XZ' }, 'outBatchOut')).toEqual({
+      outBatchOut: 'CK',
+      outBatchOutText: '按仓库配置',
+    })
+    expect([effectiveBatchOutWay('CK', 'BO'), effectiveBatchOutWay('BO', '')]).toEqual(['BO', 'BO'])
+  })
+})
+
+describe('pay dates', () => {
+  test.each([
+    ['CASH', 0, '2027-01-30', false, '2027-01-30'],
+    ['WEEK', 0, '2027-01-30', false, '2027-02-06'],
+    ['MONTH', 0, '2027-01-30', false, '2027-03-01'],
+    ['OTHER', '45', '2027-01-30', false, '2027-03-16'],
+    ['DATE', 30, '2027-01-31', false, '2027-02-28'],
+    ['DATE', 5, '2027-12-31', false, '2028-01-05'],
+    ['DATE', 25, '2027-01-10', true, '2027-01-25'],
+    ['DATE', 10, '2027-01-10', true, '2027-02-10'],
+    ['', undefined, '2027-01-30', false, '2027-01-30'],
+  ])('%s %s from %s', (mode, period, now, thisMonthToo, date) =>
+    expect(payDate(mode, period, { now, thisMonthToo })).toBe(date),
+  )
+})
+
+test.each<[GoodsLine, string, unknown]>([
+  [{ activityPrice: -1, newPurchasePrice: 4.2, purchasePrice: 5 }, 'NEW_PURCHASE_PRICE', 4.2],
+  [{ activityPrice: -1, cost: 0, purchasePrice: 5 }, 'STOCK_COST', 5],
+  [{ activityPrice: 3.5, purchasePrice: 5 }, 'STOCK_COST', 3.5],
+  [{ activityPrice: -1, price: 7 }, '', 7],
+  [{}, 'GOODS_FUTURE_PRICE', 0],
+])('the price of %o on %s is %s', (goods, basis, price) => expect(priceByBasis(goods, basis)).toBe(price))
+
+test('merged lines: the first takes the sums, keeps its place, and the screen its lines', () => {
+  const lines: GoodsLine[] = [
+    { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', name: 'first' },
+    { goodsItemId: 'b', price: 5, count: '1', amount: '5.00' },
+    { goodsItemId: 'a', price: 5, count: '0.2', amount: '1.00', name: 'second' },
+    { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', productTime: '2026-01-01' },
+  ]
+  expect(mergeLines(lines, goodsPriceDate, ['count', 'amount'])).toEqual([
+    { goodsItemId: 'a', price: 5, count: 1.2, amount: 6, name: 'first' },
+    lines[1],
+    lines[3],
+  ])
+  expect(lines[0]?.count).toBe('1')
+})
+
+test('one location serves one goods, and only a named location counts', () => {
+  const lines: GoodsLine[] = [
+    { goodsId: '1', locationId: 'A', inLocationId: 'X' },
+    { goodsId: '2', locationId: '' },
+  ]
+  expect(locationClash(lines, { goodsId: '2', locationId: 'A' }, -1)).toBe(lines[0])
+  expect(locationClash(lines, { goodsId: '1', locationId: 'A' }, -1)).toBeUndefined()
+  expect(locationClash(lines, { goodsId: '3', locationId: '' }, -1)).toBeUndefined()
+  expect(locationClash(lines, { goodsId: '3', inLocationId: 'X' }, -1, 'in')).toBe(lines[0])
+  expect(withoutPlace({ goodsId: '1', locationId: 'A', batchNo: 'B', count: 2 })).toMatchObject({
+    goodsId: '1',
+    count: 2,
+    locationId: '',
+    batchNo: '',
+  })
+})
