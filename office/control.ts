@@ -23,8 +23,7 @@
  */
 
 import type { Desk, OrderedAnswer, OrderedTask } from './desk.ts'
-import { makeLine } from './documents.ts'
-import { goodsOfHugeSupplier } from './goods.ts'
+import { goodsOfHugeSupplier, makeLine } from './goods.ts'
 import { type Call, type Envelope, type FileReply, Refusal, type Row } from './http.ts'
 
 export function control({ method, path, params }: Call, desk: Desk): unknown {

@@ -1,7 +1,8 @@
 /** What differs from one document type to the next. A type that isn't here works too, with no settings of its own. */
 
+import { goods } from './goods.ts'
 import type { Row } from './http.ts'
-import { hugeSupplierId, organisations, suppliers } from './master.ts'
+import { findWarehouse, hugeSupplierId, suppliers } from './master.ts'
 import { addDays, dayText } from './time.ts'
 
 export interface DocumentType {
@@ -12,9 +13,9 @@ export interface DocumentType {
   /** Header fields of a new document beside the usual ones. */
   header?: (now: Date) => Row
   /** Header fields of the n-th example document beside the usual ones. */
-  example?: (n: number, now: Date) => Row
+  example?: (n: number, now: Date, merchantId: string) => Row
   /** Line fields of an example document beside the usual ones. */
-  exampleLine?: (line: Row, n: number) => Row
+  exampleLine?: (line: Row, n: number, voucher: Row) => Row
   /** What "voucher/vouchers/optionData" and a load bring for the screen's choices. */
   options?: Row
 }
@@ -35,6 +36,8 @@ const ordinarySuppliers = suppliers.filter(one => one.state.key === 'NORMAL' && 
 const pick = <T>(list: readonly T[], n: number): T => list[n % list.length]!
 
 const ofSupplier = (n: number) => ({ supplierId: pick(ordinarySuppliers, n).id })
+
+const madeInStore = goods.filter(one => one.goodsType.key === 'NUMBER')
 
 const settled = (n: number) => ({
   paymentState: pick(['NORMAL', 'SETTLED_PARTIAL', 'SETTLED'], n),
@@ -59,10 +62,12 @@ const costs = () => [
 ]
 
 /** A collected line is delivered by a centre, or bought from a supplier. */
-const collected = (line: Row, n: number) =>
-  n % 2
-    ? { goodsDeliveryMode: 1, centreId: '101', centreNo: '9001', centreName: '城北配送中心', price: line.deliveryPrice }
-    : { goodsDeliveryMode: 2 }
+const collected = (line: Row, n: number) => {
+  if (n % 2) return { goodsDeliveryMode: 2 }
+  const price = Number(line.deliveryPrice)
+  const centre = { centreId: '101', centreNo: '9001', centreName: '城北配送中心' }
+  return { goodsDeliveryMode: 1, ...centre, price, amount: money(price * Number(line.count)) }
+}
 
 const byCollecting = (prefix: string) => ({
   [`${prefix}DeliveryModeSetting`]: '2',
@@ -126,7 +131,12 @@ export const documentTypes: Record<string, DocumentType> = {
     prefix: 'YX',
     settings: orderSettings,
     header: () => ({ type: 'PURCHASE_NORMAL' }),
-    example: ordered,
+    example: (n, now) => ({
+      ...ordered(n, now),
+      useCount: n % 3,
+      lastStoreDate: n % 3 ? dayText(addDays(now, -n)) : '',
+      storeVoucherNo: n % 3 ? 'RK202604010000021' : '',
+    }),
   },
   SL_PURCHASE_COLLECT: {
     prefix: 'DC',
@@ -173,14 +183,11 @@ export const documentTypes: Record<string, DocumentType> = {
   SL_TRANSFER: {
     prefix: 'DB',
     settings: { settingBatchOut: 'CK', voucherQualityPeriod: 'false', costList: costs() },
-    example: n => {
-      const store = pick(organisations, n % 3).id
-      return {
-        warehouseId: undefined,
-        transferOutId: `${store}${(n % 4) + 1}`,
-        transferInId: `${store}${((n + 1) % 4) + 1}`,
-      }
-    },
+    example: (n, _, merchantId) => ({
+      warehouseId: undefined,
+      transferOutId: `${merchantId}${(n % 4) + 1}`,
+      transferInId: `${merchantId}${((n + 1) % 4) + 1}`,
+    }),
   },
   SL_STOCK_INIT: {
     prefix: 'CS',
@@ -190,7 +197,11 @@ export const documentTypes: Record<string, DocumentType> = {
   SL_STOCK_GOODS_PROCESS: {
     prefix: 'JG',
     settings: { settingBatchOut: 'CK', purchaseStoreInGoodsAdd: 'false' },
-    example: n => ({ goodsId: '1001', goodsItemId: '1041', goodsName: '水果拼盘', unit: '盒', goodsCount: n + 5 }),
+    example: n => {
+      const { goodsId, goodsItemId, no, name, code, goodsSpec, unit } = pick(madeInStore, n)
+      return { goodsId, goodsItemId, goodsNo: no, goodsName: name, goodsCode: code, goodsSpec, unit, goodsCount: n + 5 }
+    },
+    exampleLine: (_, __, { warehouseId }) => ({ warehouseId, warehouseName: findWarehouse(warehouseId)?.name }),
   },
 }
 

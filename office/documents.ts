@@ -1,12 +1,13 @@
 /** One store for the documents of every type: number, save, audit, recall, delete, page, filter. */
 
 import { documentTypes, enumerations } from './document-types.ts'
-import { findGoodsItem, goods, goodsRow, goodsTypes } from './goods.ts'
+import { addExamples } from './examples.ts'
+import { goodsTypes } from './goods.ts'
 import { Refusal, type Row } from './http.ts'
-import { findEmployee, findOrganisation, findSupplier, findWarehouse, headOfficeId, organisations } from './master.ts'
-import { paged } from './paging.ts'
+import { findEmployee, findOrganisation, findSupplier, findWarehouse, headOfficeId } from './master.ts'
+import { matches, paged } from './search.ts'
 import type { User } from './session.ts'
-import { addDays, dayText, timeText } from './time.ts'
+import { dayText, timeText } from './time.ts'
 
 export interface Stored {
   id: string
@@ -39,7 +40,7 @@ export class Documents {
     if (!documents) {
       documents = new Map()
       this.#byType.set(type, documents)
-      if (type) this.#addExamples(type)
+      if (type) addExamples(this, type, this.now())
     }
     return documents
   }
@@ -54,7 +55,9 @@ export class Documents {
   add(type: string, voucher: Row, details: Row[]): Stored {
     const documents = this.ofType(type)
     const id = String(++this.#lastId)
-    const day = dayText(this.now()).replaceAll('-', '')
+    const day = String(voucher.operatorTime ?? dayText(this.now()))
+      .slice(0, 10)
+      .replaceAll('-', '')
     const stored: Stored = { id, type, voucher: {}, details: [], logs: [] }
     this.#write(stored, { ...voucher, id, no: voucher.no || `${prefixOf(type)}${day}${id.padStart(7, '0')}` }, details)
     documents.set(id, stored)
@@ -147,63 +150,7 @@ export class Documents {
       ...sums(stored.details),
     }
   }
-
-  #addExamples(type: string): void {
-    const { header, example, exampleLine } = documentTypes[type] ?? {}
-    const now = this.now()
-    const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate())
-    const sinceMidnight = now.getTime() - midnight.getTime()
-    for (const [n, { state, lines, daysAgo, ofHeadOffice }] of examplePlan.entries()) {
-      const time = daysAgo
-        ? addDays(now, -daysAgo)
-        : new Date(midnight.getTime() + (sinceMidnight * n) / (examplePlan.length + 1))
-      const store = ofHeadOffice ? headOfficeId : organisations[n % 3]!.id
-      const voucher: Row = {
-        merchantId: store,
-        warehouseId: `${store}${(n % 4) + 1}`,
-        purchaseId: String(3001 + (n % 8)),
-        orderTime: dayText(time),
-        remark: n % 4 ? '' : '请尽快处理',
-        attachs: [],
-        ...header?.(time),
-        ...example?.(n, time),
-        state,
-        operatorName: '林晓燕',
-        operatorTime: timeText(time),
-        ...(state === 'AUDIT' ? { checkName: '王建国', checkTime: timeText(time) } : {}),
-      }
-      const suitable = goods.filter(one => one.state.key === 'NORMAL' && one.bigType === '0')
-      const details = Array.from({ length: lines }, (_, i) => {
-        const one = suitable[(n * 5 + i) % suitable.length]!
-        const line = makeLine({ goodsItemId: one.goodsItemId, count: ((n + i) % 9) + 1 }, voucher)
-        return { ...line, ...exampleLine?.(line, i) }
-      })
-      const stored = this.add(type, voucher, details)
-      const decision = { operatorName: '林晓燕', updateAt: timeText(time) }
-      if (state === 'REVIEW') stored.logs.push({ ...decision, auditResult: 1, refuseReason: '' })
-      if (state === 'REJECT') stored.logs.push({ ...decision, auditResult: 2, refuseReason: '数量有误，请核对' })
-    }
-  }
 }
-
-/** More than a page for today, in every state; then older ones. Some are just as long as the screens find tricky. */
-const examplePlan: { state: string; lines: number; daysAgo: number; ofHeadOffice?: boolean }[] = [
-  ...Array.from({ length: 12 }, (_, i) => ({
-    state: i % 3 ? 'AUDIT' : 'NOAUDIT',
-    lines: (i % 4) + 1,
-    daysAgo: i * 3 + 1,
-  })),
-  ...Array.from({ length: 16 }, (_, i) => ({ state: i % 2 ? 'AUDIT' : 'NOAUDIT', lines: (i % 5) + 1, daysAgo: 0 })),
-  { state: 'NOAUDIT', lines: 300, daysAgo: 0 },
-  { state: 'NOAUDIT', lines: 21, daysAgo: 0 },
-  { state: 'NOAUDIT', lines: 20, daysAgo: 0 },
-  { state: 'ZUOFEI', lines: 2, daysAgo: 0 },
-  { state: 'REVIEW', lines: 2, daysAgo: 0, ofHeadOffice: true },
-  { state: 'REJECT', lines: 2, daysAgo: 0, ofHeadOffice: true },
-  { state: 'NOAUDIT', lines: 2, daysAgo: 0, ofHeadOffice: true },
-  { state: 'AUDIT', lines: 3, daysAgo: 0 },
-  { state: 'NOAUDIT', lines: 3, daysAgo: 0 },
-]
 
 const prefixOf = (type: string) => documentTypes[type]?.prefix ?? 'DJ'
 
@@ -213,15 +160,6 @@ function nextAuditor(stored: Stored): string | undefined {
   if (voucher.state === 'AUDIT' || voucher.state === 'REJECT') return undefined
   const lastRejection = logs.findLastIndex(entry => entry.auditResult !== 1)
   return auditorsOf(stored)[logs.length - lastRejection - 1]
-}
-
-/** A goods line from as little as the goods and a count. */
-export function makeLine(given: Row, voucher: Row): Row {
-  const one = findGoodsItem(given.goodsItemId)
-  const row = one ? goodsRow(one, voucher) : {}
-  const price = given.price ?? row.purchasePrice
-  const amount = Number((number(given.count) * number(price)).toFixed(2))
-  return { ...row, giftCount: 0, price, amount, ...given }
 }
 
 /** Lines come back with the plain key. */
@@ -279,31 +217,6 @@ export function withTexts(voucher: Row): Row {
     }
   }
   return shown
-}
-
-/** Search fields whose name on the rows is another one. */
-const searchNames: Record<string, string> = {
-  orgId: 'merchantId',
-  outWarehouseId: 'transferOutId',
-  inWarehouseId: 'transferInId',
-}
-const notSearched = new Set(['voucherType', 'timeType', 'startTime', 'endTime', 'count', 'amount'])
-
-/** Whether a row fits every search field that rows of its type carry; ids and states exactly, texts in part. */
-function matches(row: Row, query: Row, known: ReadonlySet<string>): boolean {
-  return Object.entries(query).every(([key, wanted]) => {
-    const word = String(wanted)
-    if (word === '' || notSearched.has(key)) return true
-    if (key === 'keyword')
-      return [row.no, row.title, row.supplierName, row.merchantName].some(text => String(text ?? '').includes(word))
-    const field = searchNames[key] ?? key
-    if (!known.has(field)) return true
-    // The shown text of a choice comes along with its key and says nothing more.
-    const choice = key.replace(/Name$/, 'Id').replace(/Text$/, '')
-    if (choice !== key && query[choice]) return true
-    const value = String(row[field] ?? '')
-    return /(Id|State|Way|Mode|^state|^type)$/.test(field) ? word.split(',').includes(value) : value.includes(word)
-  })
 }
 
 const exceptionKinds =

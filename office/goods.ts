@@ -233,6 +233,8 @@ function stateOf(n: number): Enumerated {
 
 export const goods: readonly Goods[] = makeGoods()
 
+/** Where the numbers of the huge supplier's goods begin. */
+const MANY = 100_000
 let manyGoods: Goods[] | undefined
 /** The 10,000 goods of one supplier, made when first asked for. */
 export function goodsOfHugeSupplier(): readonly Goods[] {
@@ -241,7 +243,7 @@ export function goodsOfHugeSupplier(): readonly Goods[] {
     const spec = `第${n + 1}号`
     return {
       ...model,
-      ...identity(100_000 + n),
+      ...identity(MANY + n),
       name: `${model.name}${spec}`,
       code: ean13(`6977${n + 10000000}`),
       goodsSpec: spec,
@@ -260,11 +262,12 @@ export function goodsOfHugeSupplier(): readonly Goods[] {
   return manyGoods
 }
 
-const goodsIndex = new Map(
-  goods.flatMap(one => [[`item ${one.goodsItemId}`, one] as const, [`goods ${one.goodsId}`, one] as const]),
-)
-export const findGoods = (goodsId: unknown) => goodsIndex.get(`goods ${goodsId}`)
-export const findGoodsItem = (goodsItemId: unknown) => goodsIndex.get(`item ${goodsItemId}`)
+const byGoodsId = new Map(goods.map(one => [one.goodsId, one]))
+const byItemId = new Map(goods.map(one => [one.goodsItemId, one]))
+const findAmongMany = (id: unknown, first: string) =>
+  Number(id) >= Number(first) ? goodsOfHugeSupplier()[Number(id) - Number(first)] : undefined
+export const findGoods = (id: unknown) => byGoodsId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsId)
+export const findGoodsItem = (id: unknown) => byItemId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsItemId)
 
 /** A number from 0 to 1 that is always the same for the same words. */
 function chance(...words: unknown[]): number {
@@ -367,12 +370,23 @@ export function goodsRow(
   }
 }
 
+/** A goods line from as little as the goods and a count. */
+export function makeLine(given: Row, voucher: Row): Row {
+  const one = findGoodsItem(given.goodsItemId)
+  const warehouseId = voucher.transferOutId ?? voucher.warehouseId
+  const row = one ? goodsRow(one, { warehouseId, supplierId: voucher.supplierId }) : {}
+  const price = given.price ?? row.purchasePrice
+  const amount = round(Number(given.count ?? 0) * Number(price ?? 0))
+  return { ...row, giftCount: 0, price, amount, ...given }
+}
+
 const listed = (list: unknown, value: string) => String(list).split(',').includes(value)
 
 /** The goods that a query of the app asks for; whatever it doesn't name is no condition. */
 export function searchGoods(query: Row): Goods[] {
   const word = String(query.word ?? query.keyword ?? query.code ?? '').trim()
-  const source = String(query.supplierId ?? '') === hugeSupplierId ? goodsOfHugeSupplier() : goods
+  const isHuge = [query.supplierId, query.orderSupplierId].includes(hugeSupplierId)
+  const source = isHuge ? [...goods, ...goodsOfHugeSupplier()] : goods
   const found = source.filter(
     one =>
       (!query.supplierId || one.supplierIds.includes(String(query.supplierId))) &&

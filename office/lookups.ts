@@ -16,7 +16,7 @@ import {
   suppliers,
   warehouses,
 } from './master.ts'
-import { paged } from './paging.ts'
+import { paged } from './search.ts'
 
 const among = (wanted: unknown, value: unknown) => !wanted || String(wanted).split(',').includes(String(value))
 const named = (word: unknown, row: { no?: unknown; name?: unknown }) =>
