@@ -1,8 +1,10 @@
 import { fileURLToPath } from 'node:url'
+import tabler from '@iconify-json/tabler/icons.json' with { type: 'json' }
 import vue from '@vitejs/plugin-vue'
 import type { Connect, Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
 import { createOffice } from './office/index.ts'
+import { icons } from './src/common/icons.ts'
 
 /** Serves the stand-in back office beside the app, at the default server address. */
 function standInOffice(): Plugin {
@@ -20,9 +22,28 @@ function standInOffice(): Plugin {
   }
 }
 
+/** The pictures of the app's own icons, out of the thousands of the icon set. */
+function iconPictures(): Plugin {
+  const id = 'virtual:icon-pictures'
+  const set: Record<string, { body: string } | undefined> = tabler.icons
+  return {
+    name: 'icon-pictures',
+    resolveId: asked => (asked === id ? `\0${id}` : undefined),
+    load(asked) {
+      if (asked !== `\0${id}`) return undefined
+      const pictures = Object.entries(icons).map(([name, picture]) => {
+        const body = set[picture]?.body
+        if (!body) throw new Error(`The icon set has no picture "${picture}" for ${name}`)
+        return [name, body]
+      })
+      return `export const pictures = ${JSON.stringify(Object.fromEntries(pictures))}`
+    },
+  }
+}
+
 export default defineConfig({
   base: './',
-  plugins: [vue(), standInOffice()],
+  plugins: [vue(), iconPictures(), standInOffice()],
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   build: { target: 'es2022', chunkSizeWarningLimit: 1500 },
   test: { include: ['src/**/*.test.ts', 'office/**/*.test.ts'], environment: 'node' },
