@@ -2,6 +2,7 @@
 
 import type { Row } from './http.ts'
 import { brands, type Enumerated, findWarehouse, hugeSupplierId, suppliers } from './master.ts'
+import { addDays, dayText } from './time.ts'
 
 const option = (key: string, text: string): Enumerated => ({ key, text })
 const round = (value: number, decimals = 2) => Number(value.toFixed(decimals))
@@ -144,84 +145,111 @@ const prices = (purchase: number) => ({
   deliveryPrice: round(purchase * 1.05),
 })
 
-function makeGoods(): Goods[] {
-  const goods: Goods[] = []
-  const ordinary = suppliers.filter(one => one.state.key === 'NORMAL' && one.id !== hugeSupplierId)
-  const add = (parts: Omit<Goods, 'id' | 'goodsId' | 'goodsItemId' | 'no'>) => {
-    const made = { ...identity(goods.length), ...parts } as Goods
-    goods.push(made)
-    return made
-  }
+const ordinarySuppliers = suppliers.filter(one => one.state.key === 'NORMAL' && one.id !== hugeSupplierId)
 
-  for (const line of catalogue.trim().split('\n')) {
+const PER_BOX = 24
+
+interface Kind {
+  categories: readonly string[]
+  categoryId: string
+  unit: string
+  specs: readonly string[]
+  price: number
+  life: number
+  names: readonly string[]
+}
+
+const kinds = catalogue
+  .trim()
+  .split('\n')
+  .map((line): Kind => {
     const [path, unit, specs, price, life, names] = line.split('|') as [string, string, string, string, string, string]
     const categories = path.split('/')
-    const categoryId = categoryOf(categories)
-    const weighed = unit === 'kg'
-    for (const name of names.split(',')) {
-      for (const [size, spec] of specs.split(',').entries()) {
-        const n = goods.length
-        const brand = brands[n % brands.length]!
-        // Every supplier gets goods; the first five, which are ordinary in every way, get most.
-        const supplierIds = [ordinary[n % 5]!.id, ordinary[n % ordinary.length]!.id].filter(
-          (id, i, all) => all.indexOf(id) === i,
-        )
-        const basic = {
-          name: weighed ? name : `${brand.name}${name}`,
-          categoryId,
-          categoryName: categories.at(-1),
-          brandId: brand.id,
-          brandName: brand.name,
-          img: pictures[categories[0]!] ?? '',
-          goodsType: weighed ? goodsTypes.WEIGH : path.includes('熟食') ? goodsTypes.NUMBER : goodsTypes.NORMAL,
-          hasFresh: weighed,
-          qualityPeriod: Number(life),
-          deliveryMode: (n % 3) + 1,
-          sellWay: option('NORMAL', '购销'),
-          supplierIds,
-          supplierId: supplierIds[0],
-          supplierName: suppliers.find(one => one.id === supplierIds[0])!.name,
-          inputTax: 13,
-          outputTax: 13,
-          noArrival: n % 40 === 17 ? 1 : 0,
-          enableSelect: n % 97 !== 60,
-        }
-        const single = add({
-          ...basic,
-          code: weighed ? ean13(`21${n + 10001}00000`) : n % 29 === 20 ? '' : ean13(`6901${n + 10000000}`),
-          goodsSpec: spec,
-          spec,
-          unit,
-          ratio: 1,
-          boxedNum: weighed ? 1 : 24,
-          bigType: '0',
-          smallGoodsId: '',
-          state: stateOf(n),
-          ...prices(round(Number(price) * (1 + size * 0.9))),
-          ...(n % 23 === 11 ? { activityPrice: round(Number(price) * 0.9) } : {}),
-        })
-        if (!weighed && size === 0 && n % 2 === 0) {
-          add({
-            ...basic,
-            name: `${basic.name}（整箱）`,
-            code: ean13(`1690${n + 10000000}`),
-            goodsSpec: `${spec}×24`,
-            spec: `${spec}×24`,
-            unit: '箱',
-            ratio: 24,
-            boxedNum: 1,
-            bigType: '1',
-            smallGoodsId: single.id,
-            state: states.normal,
-            noArrival: 0,
-            enableSelect: true,
-            ...prices(round(single.purchasePrice * 24 * 0.97)),
-          })
-        }
+    return {
+      categories,
+      categoryId: categoryOf(categories),
+      unit,
+      specs: specs.split(','),
+      price: Number(price),
+      life: Number(life),
+      names: names.split(','),
+    }
+  })
+
+/** The n-th goods: a name of a kind in one of its sizes. */
+function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
+  const weighed = kind.unit === 'kg'
+  const brand = brands[(kind.names.indexOf(name) + kinds.indexOf(kind)) % brands.length]!
+  // Every supplier gets goods; the first five, which are ordinary in every way, get most.
+  const owner = ordinarySuppliers[n % 5]!
+  const other = ordinarySuppliers[n % ordinarySuppliers.length]!
+  const spec = kind.specs[size]!
+  return {
+    ...identity(n),
+    code: weighed ? ean13(`21${n + 10001}00000`) : n % 29 === 20 ? '' : ean13(`6901${n + 10000000}`),
+    name: weighed ? name : `${brand.name}${name}`,
+    categoryId: kind.categoryId,
+    categoryName: kind.categories.at(-1),
+    brandId: brand.id,
+    brandName: brand.name,
+    img: pictures[kind.categories[0]!] ?? '',
+    goodsSpec: spec,
+    spec,
+    unit: kind.unit,
+    ratio: 1,
+    boxedNum: weighed ? 1 : PER_BOX,
+    bigType: '0',
+    smallGoodsId: '',
+    state: stateOf(n),
+    enableSelect: n % 97 !== 60,
+    goodsType: weighed ? goodsTypes.WEIGH : kind.categories.includes('熟食') ? goodsTypes.NUMBER : goodsTypes.NORMAL,
+    hasFresh: weighed,
+    qualityPeriod: kind.life,
+    deliveryMode: (n % 3) + 1,
+    sellWay: option('NORMAL', '购销'),
+    supplierIds: owner === other ? [owner.id] : [owner.id, other.id],
+    supplierId: owner.id,
+    supplierName: owner.name,
+    inputTax: 13,
+    outputTax: 13,
+    noArrival: n % 40 === 17 ? 1 : 0,
+    ...prices(round(kind.price * (1 + size * 0.9))),
+    ...(n % 23 === 11 ? { activityPrice: round(kind.price * 0.9) } : {}),
+  }
+}
+
+/** The n-th goods: a full box of another one. */
+const makeBox = (n: number, single: Goods): Goods => ({
+  ...single,
+  ...identity(n),
+  code: ean13(`1690${n + 10000000}`),
+  name: `${single.name}（整箱）`,
+  goodsSpec: `${single.goodsSpec}×${PER_BOX}`,
+  spec: `${single.goodsSpec}×${PER_BOX}`,
+  unit: '箱',
+  ratio: PER_BOX,
+  boxedNum: 1,
+  bigType: '1',
+  smallGoodsId: single.id,
+  state: states.normal,
+  enableSelect: true,
+  noArrival: 0,
+  ...prices(round(single.purchasePrice * PER_BOX * 0.97)),
+})
+
+function makeGoods(): Goods[] {
+  const made: Goods[] = []
+  for (const kind of kinds) {
+    for (const name of kind.names) {
+      for (const size of kind.specs.keys()) {
+        const single = makeSingle(made.length, kind, name, size)
+        made.push(single)
+        // Every other packed goods is also sold by the box, in its smallest size.
+        if (kind.unit !== 'kg' && size === 0 && made.length % 2) made.push(makeBox(made.length, single))
       }
     }
   }
-  return goods
+  return made
 }
 
 function stateOf(n: number): Enumerated {
@@ -291,8 +319,7 @@ export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
   return [first, second, stock - first - second]
     .filter(count => count > 0)
     .map((count, i) => {
-      const madeOn = new Date(today.getTime() - (i + 2) * 86_400_000 * 3)
-      const day = madeOn.toISOString().slice(0, 10)
+      const day = dayText(addDays(today, -3 * (i + 2)))
       return {
         id: `${warehouseId}${one.goodsItemId}${i}`,
         batchNo: `PC${day.replaceAll('-', '').slice(2)}${i + 1}`,
