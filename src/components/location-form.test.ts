@@ -1,0 +1,60 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { HttpClient } from '@/common/http'
+import type { GoodsLine, LocationSide } from '@/common/voucher'
+import { overlay } from '@/platform/overlay'
+import { LocationForm } from './location-form'
+
+const rows = ['A-10', 'A-1', 'B-2'].map((no, at) => ({ id: `l${at}`, no, name: `${no}架` }))
+const get = vi.spyOn(HttpClient, 'get')
+beforeEach(() => {
+  overlay.toast = ''
+  get.mockReset()
+  get.mockImplementation(async (_path, { code } = {}) => ({
+    success: true,
+    content: { content: rows.filter(row => row.no.includes(String(code))) as never[] },
+  }))
+})
+
+const one: LocationSide[] = [{ label: '', warehouseId: 'w', title: '' }]
+const line: GoodsLine = { goodsId: 'g', count: 2 }
+const placed: GoodsLine = { ...line, locationId: 'l2', locationName: 'B-2架', locationNo: 'B-2' }
+
+test('a typed code is looked up, and the location that it names exactly is taken', async () => {
+  const form = new LocationForm(placed, one)
+  form.entries[0]!.text = 'A-1'
+  expect(await form.submit()).toEqual({ ...line, locationId: 'l1', locationName: 'A-1架', locationNo: 'A-1' })
+  expect(placed.locationId).toBe('l2')
+})
+
+test('a line that has its location comes back unchanged without a request', async () => {
+  expect(await new LocationForm(placed, one).submit()).toEqual(placed)
+  expect(get).not.toHaveBeenCalled()
+})
+
+test('an unknown code and a refused look-up leave the dialog as it is', async () => {
+  const form = new LocationForm(placed, one)
+  form.entries[0]!.text = 'Z'
+  expect(await form.submit()).toBeUndefined()
+  expect([overlay.toast, form.entries[0]!.text]).toEqual(['未查询到库位', 'Z'])
+  get.mockResolvedValue({ success: false, message: '仓库已停用' })
+  expect(await form.submit()).toBeUndefined()
+  expect(overlay.toast).toBe('仓库已停用')
+})
+
+test('a transfer needs both locations, whichever is chosen first', async () => {
+  const form = new LocationForm(line, [
+    { label: '调入仓库库位', warehouseId: 'in', title: 'in' },
+    { label: '调出仓库库位', warehouseId: 'out', title: '' },
+  ])
+  form.choose(form.entries[0]!, rows[0]!)
+  expect(await form.submit()).toBeUndefined()
+  expect(overlay.toast).toBe('请选择调出仓库库位')
+  form.choose(form.entries[1]!, rows[2]!)
+  expect(await form.submit()).toMatchObject({ inLocationId: 'l0', locationId: 'l2' })
+})
+
+test('a location read under one name is written under the other', async () => {
+  const side: LocationSide = { label: '', warehouseId: 'w', title: 'out', saveTitle: 'centre' }
+  const form = new LocationForm({ outLocationId: 'l0', outLocationName: 'A-10架' }, [side])
+  expect(await form.submit()).toMatchObject({ centreLocationId: 'l0', centreLocationName: 'A-10架' })
+})
