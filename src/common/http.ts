@@ -4,7 +4,7 @@ import { parseJson, storage } from '@/platform/storage'
 import { clearSession } from './session'
 import { settings } from './settings'
 
-/** What every reply of the server looks like; a reply that is no record is handed over as an empty one. */
+/** What every reply of the server looks like; for one that is no record stands a plain failure. */
 export interface ResponseEnvelope<T = unknown> {
   status?: number
   success?: boolean
@@ -83,7 +83,7 @@ export const HttpClient = {
       clearTimeout(timeOut)
     }
     const envelope = parseJson<ResponseEnvelope<T>>(text)
-    if (!envelope || typeof envelope !== 'object') return {}
+    if (!envelope || typeof envelope !== 'object') return { message: '请求失败' }
     if (Number(envelope.status) === 4010) endSession(session['X-Access-Token'] ?? '')
     return envelope
   },

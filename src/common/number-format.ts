@@ -9,31 +9,17 @@ export function toNumber(value: unknown): number {
   return Number.isFinite(number) ? number : 0
 }
 
-/**
- * The display rule of every amount, price and quantity: what is no number shows as zero, and zero never has a minus.
- * Without `digits` the number keeps its own decimals.
- */
-export function formatFixed(value: unknown, digits?: number): string {
-  const number = toNumber(value)
-  if (digits === undefined) return String(number || 0)
-  const text = number.toFixed(digits)
+/** The display rule of every amount, price and quantity: what is no number shows as zero, and zero never has a minus. */
+export function formatFixed(value: unknown, digits = 2): string {
+  const text = toNumber(value).toFixed(digits)
   return Number(text) === 0 ? (0).toFixed(digits) : text
 }
 
-function accuracy(setting: unknown): number | undefined {
-  const digits = Number(setting)
-  return setting === undefined || setting === null || setting === '' || !(digits >= 0)
-    ? undefined
-    : Math.min(digits, 20)
-}
+/** The decimals that a setting of the user asks for; none when it isn't set. */
+const accuracy = (setting: unknown): number => Math.min(Math.max(Math.trunc(toNumber(setting)), 0), 20)
 
-export function countAccuracy(): number | undefined {
-  return accuracy(userInfo().settings?.ORDER_COUNT_ACCURACY)
-}
-
-export function priceAccuracy(): number | undefined {
-  return accuracy(userInfo().settings?.ORDER_PRICE_ACCURACY)
-}
+export const countAccuracy = (): number => accuracy(userInfo().settings?.ORDER_COUNT_ACCURACY)
+export const priceAccuracy = (): number => accuracy(userInfo().settings?.ORDER_PRICE_ACCURACY)
 
 export const money = (value: unknown, digits?: number): string => formatFixed(value, digits || 2)
 export const countFormat = (value: unknown): string => formatFixed(value, countAccuracy())

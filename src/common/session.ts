@@ -1,4 +1,5 @@
 import { parseJson, storage } from '@/platform/storage'
+import { forgetCurrentAccount } from './accounts'
 
 /** The signed-in user as the server describes him. */
 export interface UserInfo {
@@ -45,5 +46,6 @@ export function hidesPrice(kind: string): boolean {
 
 /** Forgets who was signed in, with all that he was allowed to. */
 export function clearSession(): void {
-  for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.remove(key)
+  for (const key of ['token', 'info', 'permissions']) storage.remove(key)
+  forgetCurrentAccount()
 }

@@ -1,8 +1,31 @@
 /**
- * The settings of a build. Each can be given as an environment variable when the app is built, or in a file
- * `.env.local` beside package.json.
+ * The settings of a build. Each is an environment variable of `npm run build` and `npm start`, or a line in a file
+ * `.env.local` beside package.json. Without any of them the app works beside the stand-in back office.
  */
+const env = import.meta.env
+
 export const settings = {
-  /** VITE_SERVER_ADDRESS: the back-office server, ending in "/management/". Beside the app itself when not given. */
-  serverAddress: import.meta.env.VITE_SERVER_ADDRESS || '/management/',
+  /** VITE_SERVER_ADDRESS: the back-office server, ending in "/management/". On the app's own host when not given. */
+  serverAddress: env.VITE_SERVER_ADDRESS || '/management/',
+
+  /** VITE_OEM_APP_ID: the identifier that the server knows this app's branding by. */
+  oemAppId: env.VITE_OEM_APP_ID || 'tolvane-assistant',
+  /** VITE_OEM_…: the branding shown when the server gives none. */
+  oemData: {
+    name: env.VITE_OEM_NAME || 'Dravik',
+    phone: env.VITE_OEM_PHONE || '400-000-0000',
+    ppName: env.VITE_OEM_PRODUCT || 'Tolvane助手',
+    ppNameEn: env.VITE_OEM_PRODUCT_EN || 'Tolvane Assistant',
+    loginLogo: env.VITE_OEM_LOGIN_LOGO || './favicon.svg',
+    logo: env.VITE_OEM_LOGO || './favicon.svg',
+  },
+
+  /** VITE_SERVICE_AGREEMENT, VITE_PRIVACY_AGREEMENT: the pages that a user agrees to when signing in. */
+  serviceAgreement: env.VITE_SERVICE_AGREEMENT || './agreements/service.html',
+  privacyAgreement: env.VITE_PRIVACY_AGREEMENT || './agreements/privacy.html',
+
+  /** VITE_REPORT_APP_ID: the app that the menu's "报表" opens with the signed-in account. */
+  reportAppId: env.VITE_REPORT_APP_ID || '',
+  /** VITE_TRUSTED_APP_IDS: the apps that may hand an account over to this one, separated by commas. */
+  trustedAppIds: (env.VITE_TRUSTED_APP_IDS || '').split(',').filter(Boolean),
 } as const

@@ -11,3 +11,17 @@ export function pressBack(): void {
   else if (screen?.onBack) screen.onBack()
   else back()
 }
+
+/**
+ * Makes a browser's back key press the app's. The app's screens are no history entries; one spare entry lies over the
+ * app's first, and is laid there again each time the key has taken it away.
+ */
+export function listenForBackKey(): void {
+  const spare = () => history.pushState('spare', '')
+  if (history.state !== 'spare') spare()
+  addEventListener('popstate', () => {
+    if (history.state === 'spare') return
+    spare()
+    pressBack()
+  })
+}

@@ -1,0 +1,41 @@
+import { NotHere } from './not-here'
+
+/** Another app has opened this one and handed something over. */
+export interface Referrer {
+  appId: string
+  extraData: unknown
+}
+
+export interface AppLaunch {
+  appId: string
+  path: string
+  extraData: Record<string, unknown>
+}
+
+export interface Runtime {
+  /** The version of the installed package; nothing where the app can't update itself. */
+  installedVersion(): Promise<string | undefined>
+  /** Downloads a package and gives the place where it lies. `progress` hears of the parts that have arrived. */
+  downloadPackage(address: string, progress: (loaded: number, total: number) => void): Promise<string>
+  installPackage(file: string): Promise<void>
+  quit(): void
+  dial(phone: string): void
+  launchApp(launch: AppLaunch): Promise<void>
+  /** The app that opened this one since it was asked last. */
+  takeReferrer(): Referrer | undefined
+  /** Calls `shown` each time the app comes back to the foreground. */
+  onShow(shown: () => void): void
+}
+
+/** The phone's app runtime. This is what a browser can do of it; an installed app lays its own over it. */
+export const runtime: Runtime = {
+  installedVersion: async () => undefined,
+  downloadPackage: () => Promise.reject(new NotHere()),
+  installPackage: () => Promise.reject(new NotHere()),
+  // leaves for the page before the app's first, over the app's two history entries
+  quit: () => history.go(-2),
+  dial: phone => location.assign(`tel:${phone.replace(/[^\d+]/g, '')}`),
+  launchApp: () => Promise.reject(new NotHere()),
+  takeReferrer: () => undefined,
+  onShow: shown => document.addEventListener('visibilitychange', () => document.hidden || shown()),
+}
