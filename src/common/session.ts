@@ -9,6 +9,9 @@ export interface UserInfo {
   merchantId?: string
   merchantName?: string
   employeeId?: string
+  employeeName?: string
+  roleName?: string
+  createAt?: string
   /** Price kinds that this user may not see. */
   excludePrices?: string[]
   permissions?: string[]

@@ -125,6 +125,12 @@ export interface GoodsLine {
   newPurchasePrice?: Numeric
   activityPrice?: Numeric
   salePrice?: Numeric
+  /** The retail price as it stood when the goods was priced, and the price that it started with. */
+  salePrice2?: Numeric
+  oldprice?: Numeric
+  /** What a source document ordered, or received. */
+  purchaseCount?: Numeric
+  saleCount?: Numeric
 
   qualityPeriod?: Numeric
   productTime?: string
@@ -155,7 +161,7 @@ export interface GoodsLine {
   supplierName?: string
   supplierIds?: string
   hasSupplierGoods?: boolean
-  noArrival?: boolean
+  noArrival?: Numeric | boolean
 }
 
 /** A document type's settings: numbers and yes/no as such, the rest as text. */

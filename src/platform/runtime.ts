@@ -9,6 +9,7 @@ export interface Referrer {
 export interface AppLaunch {
   appId: string
   path: string
+  environment: string
   extraData: Record<string, unknown>
 }
 

@@ -1,0 +1,55 @@
+import { shallowReactive } from 'vue'
+import type { VersionInfo } from '@/common/start-up'
+import { ask, openDialog } from '@/platform/dialogs'
+import { failureText } from '@/platform/not-here'
+import { toast } from '@/platform/overlay'
+import { runtime } from '@/platform/runtime'
+import { storage } from '@/platform/storage'
+
+/** Whether the announced version is newer at the first part that differs. Parts that one of them lacks don't count. */
+export function isNewer(announced: string, installed: string): boolean {
+  const parts = installed.split('.').map(part => Number.parseInt(part, 10))
+  for (const [at, part] of announced.split('.').entries()) {
+    const theirs = Number.parseInt(part, 10)
+    const ours = parts[at] ?? Number.NaN
+    if (theirs > ours) return true
+    if (theirs < ours) return false
+  }
+  return false
+}
+
+const title = '发现新版本，是否更新'
+
+/** Offers the newer version that the server has announced, if there is one. A forced one can only be taken or left. */
+export async function autoUpdate(): Promise<void> {
+  const installed = storage.get('nowVersion')
+  const { systemVersion, downloadUrl, isForceUpdate } = storage.getJson<VersionInfo>('versionMsg') ?? {}
+  if (!systemVersion || !isNewer(String(systemVersion), installed)) return
+
+  const versions = `此版本号：${installed}\u00a0\u00a0\u00a0待更新版本号：${systemVersion}`
+  if (await ask(versions, { title })) {
+    await update(String(downloadUrl ?? ''))
+  } else if (isForceUpdate === 1 || isForceUpdate === true || isForceUpdate === '1') {
+    // the back key may close the notice, but only its button answers it
+    while (!(await ask('此版本为强制更新版本如不升级将退出APP', { title, noCancel: true })));
+    runtime.quit()
+  }
+}
+
+/** Downloads the package and hands it to the phone to install. */
+async function update(address: string): Promise<void> {
+  const download = shallowReactive({ percent: 0 })
+  const { default: UpdateProgress } = await import('./UpdateProgress.vue')
+  const dialog = openDialog(UpdateProgress, { download })
+  let file: string
+  try {
+    file = await runtime.downloadPackage(address, (loaded, total) => {
+      if (total > 0) download.percent = Math.min(100, Math.floor((loaded / total) * 100))
+    })
+  } catch (error) {
+    return toast(failureText(error, '更新失败'), 1500)
+  } finally {
+    dialog.close()
+  }
+  await runtime.installPackage(file).catch(error => toast(failureText(error, '安装失败'), 1500))
+}

@@ -1,0 +1,89 @@
+import { accountSignedIn, currentAccount, currentPassword, passwordOf, type RememberedAccount } from '@/common/accounts'
+import { DateHelper } from '@/common/date-helper'
+import { $http, settled } from '@/common/http'
+import { Behaviour } from '@/mixins/behaviour'
+import { redirect } from '@/platform/navigation'
+import { toast } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+
+/** "1" the merchant's administrator, "2" a user of a merchant. */
+export type LoginTab = '1' | '2'
+
+/** One sign-in at a time, also when the login screen was built anew meanwhile. */
+let submitting = false
+
+export class Login extends Behaviour {
+  tab: LoginTab = '2'
+  merchantNo = ''
+  username = ''
+  password = ''
+  agreed = false
+  remember = true
+  loading = false
+
+  /** Fills the form from the account that signed in last, or that another app has handed over. */
+  async fill(): Promise<void> {
+    const account = currentAccount()
+    if (!account) return
+    this.tab = account.merchantNo ? '2' : '1'
+    this.merchantNo = account.merchantNo
+    this.username = account.username
+    this.agreed = true
+    const password = await currentPassword()
+    if (this.username !== account.username || this.password) return
+    this.password = password
+    if (account.hasSkip) await this.formSubmit()
+  }
+
+  changeTab(tab: LoginTab): void {
+    this.tab = tab
+    this.merchantNo = ''
+    this.username = ''
+    this.password = ''
+    this.remember = false
+  }
+
+  /** Takes an account from the list of the remembered ones. */
+  async enture(account: RememberedAccount): Promise<void> {
+    this.merchantNo = account.merchantNo
+    this.username = account.username
+    this.password = ''
+    const password = await passwordOf(account.username)
+    if (this.username === account.username && !this.password) this.password = password
+  }
+
+  private missing(): string | undefined {
+    if (!this.agreed) return '请同意下方协议后登录'
+    if (this.tab === '2' && !this.merchantNo) return '商户号不能为空'
+    if (!this.username) return '账号不能为空'
+    if (!this.password) return '密码不能为空'
+    return undefined
+  }
+
+  async formSubmit(): Promise<void> {
+    if (submitting) return
+    const missing = this.missing()
+    if (missing) return toast(missing)
+    const merchantNo = this.tab === '2' ? this.merchantNo : ''
+    const { username, password } = this
+    submitting = true
+    this.loading = true
+    try {
+      const reply = await settled($http.post<{ accessToken?: string }>('signin', { merchantNo, username, password }))
+      if (!reply) return
+      if (reply.status !== 2000 || !reply.content?.accessToken) return toast(reply.message || '请求失败')
+      // nothing of the user before may be shown to this one
+      storage.remove('info')
+      storage.remove('permissions')
+      storage.set('token', reply.content.accessToken)
+      storage.set('background', '#52b381')
+      const lastTime = new DateHelper().format('YYYY-MM-DD HH:mm')
+      accountSignedIn({ merchantNo, username, password, lastTime }, this.remember)
+      this.loading = false
+      await redirect('/pages/menu/menu')
+    } finally {
+      this.loading = false
+      submitting = false
+    }
+  }
+}

@@ -1,0 +1,51 @@
+import { signedInAccount } from '@/common/accounts'
+import { $http, settled } from '@/common/http'
+import { settings } from '@/common/settings'
+import { Behaviour } from '@/mixins/behaviour'
+import { failureText } from '@/platform/not-here'
+import { masked, toast } from '@/platform/overlay'
+import { runtime } from '@/platform/runtime'
+import { storage } from '@/platform/storage'
+
+interface Authorization {
+  user?: Record<string, unknown>
+  permissions?: { code: string }[]
+}
+
+export class Menu extends Behaviour {
+  /** The chosen tab: none until the user's rights have been loaded. */
+  current: '' | 'menu' | 'my' = ''
+
+  /** Loads who the user is and what he may do, each time the menu shows. */
+  async getAuthorization(): Promise<void> {
+    const token = storage.get('token')
+    const reply = await masked('加载中', () => settled($http.get<Authorization>('authorizationInfo')))
+    // an answer for whoever was signed in before
+    if (!reply || storage.get('token') !== token) return
+    if (!reply.success) return toast(reply.message)
+    storage.setJson('permissions', reply.content?.permissions?.map(({ code }) => code) ?? [])
+    storage.setJson('info', reply.content?.user ?? {})
+    this.current ||= 'menu'
+  }
+
+  setCurrent(tab: 'menu' | 'my'): void {
+    this.current = tab
+  }
+
+  /** Opens the report app, signed in as the same user. */
+  async toOtherApp(): Promise<void> {
+    const account = signedInAccount()
+    if (!account) return toast('请重新登录')
+    const extraData = { ...account, hasSkip: 1 }
+    try {
+      await runtime.launchApp({
+        appId: settings.reportAppId,
+        path: 'pages/index/index',
+        environment: 'develop',
+        extraData,
+      })
+    } catch (error) {
+      toast(failureText(error, '打开失败'))
+    }
+  }
+}
