@@ -1,0 +1,6 @@
+export * from './pickers'
+export type * from './rows'
+export { default as SelectCategory } from './SelectCategory.vue'
+export { default as SelectClientele } from './SelectClientele.vue'
+export { default as SelectCustomer } from './SelectCustomer.vue'
+export { default as SelectGoods } from './SelectGoods.vue'

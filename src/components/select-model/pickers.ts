@@ -1,0 +1,239 @@
+import type { Parameters } from '@/common/http'
+import { money } from '@/common/number-format'
+import { hidesPrice } from '@/common/session'
+import { keyOf } from '@/common/voucher'
+import { definePicker, inState, named } from './picker'
+import type { BatchRow, EmployeeRow, LocationRow, NamedRow, OrganisationRow, SupplierRow, WarehouseRow } from './rows'
+
+interface Common {
+  title?: string
+  merchantId?: string
+  /** The states that may not be picked, separated by commas. */
+  errorState?: string
+}
+
+const numbered = (index: number, no: string | undefined, name: string | undefined) =>
+  `${index + 1}.（${no ?? ''}）${name ?? ''}`
+
+/** Disabled records may not be picked where the opener says so. */
+const refusesDisabled = (errorState?: string) => (row: { state?: unknown }) =>
+  named(errorState).includes('DISABLED') && inState(row, 'DISABLED')
+
+export const SelectMerchant = definePicker(
+  ({
+    title = '组织机构',
+    url = 'organization/branchs/getOrganizations',
+    errorState,
+    searchable,
+    superiorOrg,
+    centreId,
+    orgType,
+    merchantId,
+    includeCentre,
+  }: Common & {
+    url?: string
+    superiorOrg?: number
+    includeCentre?: boolean
+    /** "1" stores, "2" distribution centres. */
+    orgType?: string
+    /** Lists the stores that this centre serves. */
+    centreId?: string
+    searchable?: Parameters
+  }) => ({
+    title,
+    hint: `请输入${title}编号/名称`,
+    url,
+    query: keyword => ({ keyword, superiorOrg, centreId, orgType, merchantId, includeCentre, ...searchable }),
+    refuses: refusesDisabled(errorState),
+    text: (row: OrganisationRow, index) => ({
+      head: numbered(index, row.no, row.name),
+      notes: [`${row.branchType?.text ?? ''}/${row.groupName ?? ''}`],
+    }),
+  }),
+)
+
+const locationMarks: Record<string, string> = { 1: '（固）', 2: '（动）' }
+
+export const SelectWarehouse = definePicker(
+  ({
+    title = '仓库',
+    merchantId,
+    errorState,
+    searchForm = { orgId: merchantId },
+    warehouseList,
+  }: Common & {
+    /** Asked for instead of the warehouses of `merchantId`. */
+    searchForm?: Parameters
+    warehouseList?: readonly WarehouseRow[]
+  }) => ({
+    title,
+    hint: '请输入仓库名称搜索',
+    url: 'base/warehouses',
+    query: keyword => ({ ...searchForm, keyword }),
+    fixed: warehouseList,
+    filter: (row: WarehouseRow, keyword) => Boolean(row.no) && row.name.includes(keyword),
+    refuses: refusesDisabled(errorState),
+    text: (row: WarehouseRow, index) => ({
+      head: numbered(index, row.no, row.name) + (locationMarks[String(row.locationManage)] ?? ''),
+    }),
+  }),
+)
+
+interface StaffProps extends Common {
+  /** "BUYER", "DELIVERY", "TREASURY". */
+  type?: string
+  hasCentre?: boolean
+  queryForm?: Parameters
+  purchaseList?: readonly EmployeeRow[]
+}
+
+const staffQuery = ({ merchantId, type = 'BUYER', hasCentre, queryForm }: StaffProps) => ({
+  merchantId,
+  type,
+  includeCentre: hasCentre,
+  ...queryForm,
+})
+
+export const SelectPurchase = definePicker((given: StaffProps) => ({
+  title: given.title ?? '经手人',
+  url: 'base/employees',
+  query: () => staffQuery(given),
+  fixed: given.purchaseList,
+  refuses: refusesDisabled(given.errorState),
+  text: (row: EmployeeRow) => ({ head: `( ${row.no ?? ''} ) ${row.name}` }),
+}))
+
+export const SelectSalesmans = definePicker((given: StaffProps) => ({
+  title: '业务员',
+  url: 'base/salesmans',
+  query: () => staffQuery(given),
+  fixed: given.purchaseList,
+  refuses: refusesDisabled(given.errorState),
+  text: (row: EmployeeRow, index) => ({ head: numbered(index, row.no, row.name) }),
+}))
+
+export const SelectBrand = definePicker(({ merchantId }: { merchantId?: string }) => ({
+  title: '品牌',
+  url: 'goods/goodsBrands',
+  query: () => ({ orgId: merchantId }),
+  text: (row: NamedRow) => ({ head: row.name }),
+}))
+
+export const SelectDepartment = definePicker((_: object) => ({
+  title: '部门',
+  hint: '请输入名称搜索',
+  url: 'goods/goodsDepartments',
+  query: name => ({ name }),
+  text: (row: NamedRow) => ({ head: row.name }),
+}))
+
+const supplierLists = {
+  all: 'base/suppliers/querySupplierList',
+  dayDistribution: 'dayDistribution/storeInOrders/getChainSupplier',
+  chainDayDistribution: 'chainDayDistribution/storeInOrders/getChainSupplier',
+  /** The suppliers of one goods, with their purchase prices. */
+  tiaojia: 'goods/goodsSuppliers/selectGoodsSuppliers',
+}
+
+const supplierTypes: Record<string, string> = {
+  NORMAL: '购销商',
+  JOINT_VENTURE: '联营商',
+  CONSIGNMENT: '成本代销商',
+  CONSIGNMENT_POINT: '扣率代销商',
+  LEASE: '租赁',
+}
+
+export const SelectSupplier = definePicker(
+  ({
+    type = 'all',
+    types,
+    errorState,
+    orgId,
+    orgRange,
+    goodId,
+    warehouseId,
+  }: {
+    type?: keyof typeof supplierLists
+    /** The kinds of supplier to list, separated by commas. */
+    types?: string
+    /** Refused besides disabled suppliers: "DJ_BUSINESS", "DJ_ACCOUNTS". */
+    errorState?: string
+    orgId?: string
+    orgRange?: number | string
+    goodId?: string
+    warehouseId?: string
+  }) => ({
+    title: '供应商',
+    hint: '请输入供应商编号/名称',
+    url: supplierLists[type],
+    query: keyword => ({ keyword, type: types, orgId, orgRange, goodsId: goodId, warehouseId }),
+    refuses: (row: SupplierRow) =>
+      inState(
+        row,
+        'DISABLED',
+        ...named(errorState).filter(state => state === 'DJ_BUSINESS' || state === 'DJ_ACCOUNTS'),
+      ),
+    text: (row: SupplierRow, index) => ({
+      head: numbered(index, row.no ?? row.supplierNo, type === 'tiaojia' ? row.supplierName : row.name),
+      notes: [supplierTypes[keyOf(row.type ?? row.supplierType)] ?? ''].filter(Boolean),
+    }),
+  }),
+)
+
+export const SelectBatch = definePicker(
+  ({
+    title = '批次',
+    url = 'stock/stockBatchs/getGoodsStockBatchs',
+    goodsId,
+    merchantId,
+    warehouseId,
+    searchable,
+  }: {
+    title?: string
+    url?: string
+    /** The line's `goodsItemId`. */
+    goodsId?: string
+    merchantId?: string
+    warehouseId?: string
+    searchable?: Parameters
+  }) => ({
+    title: '批次',
+    hint: `请输入${title}信息`,
+    url,
+    whole: true,
+    query: () => ({ goodsId, merchantId, warehouseId, ...searchable }),
+    filter: (row: BatchRow, keyword) =>
+      [row.batchNo, row.voucherNo, row.supplierName].some(text => String(text ?? '').includes(keyword)),
+    text: (row: BatchRow) => ({
+      head: `批次号：${row.batchNo}`,
+      notes: [
+        `单据编号：${row.voucherNo ?? ''}`,
+        `供应商：${row.supplierName ?? ''}`,
+        `剩余库存：${money(row.count)}　价格：${hidesPrice('COST_PRICE') ? '--' : money(row.price)}`,
+        `生产日期：${row.productTime || '--'}　保质期：${row.qualityPeriod ?? ''}天`,
+      ],
+    }),
+  }),
+)
+
+export const SelectStockLocation = definePicker(
+  ({
+    title = '库位',
+    url = 'base/warehouseStorageSpaces/getGoodsStorageSpaces',
+    warehouseId,
+    goodsId,
+    query,
+    errorState,
+  }: Common & { url?: string; warehouseId?: string; goodsId?: string; query?: Parameters }) => ({
+    title,
+    hint: '请输入库位名称搜索',
+    url,
+    query: keyword => ({ keyword, warehouseId, goodsId, ...query }),
+    refuses: refusesDisabled(errorState),
+    text: (row: LocationRow, index) => ({
+      head: numbered(index, row.no, row.name),
+      notes: [`数量：${money(row.count)}`],
+      marked: Boolean(goodsId) && row.goodsId === goodsId,
+    }),
+  }),
+)
