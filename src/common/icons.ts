@@ -39,7 +39,7 @@ export const icons: Record<string, string> = {
   iconpandianmingxi: 'list-details',
   iconzhangdan: 'tags',
   iconxingzhuangjiehe: 'ad-2',
-  iconkuweiguanli: 'layout-grid',
+  iconkuweiguanli: 'archive',
   iconzhekouquan: 'rosette-discount',
 
   // purchasing
