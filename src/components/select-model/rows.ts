@@ -63,7 +63,7 @@ export interface CategoryNode extends NamedRow {
   parentIds: string
   level: number
   hasChildren: boolean
-  children?: CategoryNode[]
+  children?: readonly CategoryNode[]
 }
 
 export interface BatchRow {

@@ -1,0 +1,36 @@
+import { DateHelper, today } from './date-helper'
+
+/** A range of days, "YYYY-MM-DD" both. */
+export interface DateRange {
+  start: string
+  end: string
+}
+
+/** Choices of a range by their number: 0 to 6 count from today, 7 is the user's own. */
+export const timePresets = ['今天', '昨天', '前天', '近一周', '近一月', '近三月', '近半年', '自定义'] as const
+
+export const TODAY = 0
+export const LAST_WEEK = 3
+export const OWN_RANGE = 7
+
+/** The days of a preset; the user's own range starts with the days that were chosen before. */
+export function presetRange(preset: number, before: DateRange = { start: today(), end: today() }): DateRange {
+  const ago = (amount: number, unit: 'day' | 'month') => new DateHelper().subtract(amount, unit).format()
+  switch (preset) {
+    case 1:
+    case 2:
+      return { start: ago(preset, 'day'), end: ago(preset, 'day') }
+    case LAST_WEEK:
+      return { start: ago(7, 'day'), end: today() }
+    case 4:
+      return { start: ago(1, 'month'), end: today() }
+    case 5:
+      return { start: ago(3, 'month'), end: today() }
+    case 6:
+      return { start: ago(6, 'month'), end: today() }
+    case OWN_RANGE:
+      return before
+    default:
+      return { start: today(), end: today() }
+  }
+}

@@ -1,0 +1,95 @@
+import type { Parameters } from '@/common/http'
+import { SelectCustomer, SelectMerchant, SelectSupplier, SelectWarehouse } from '@/components/select-model'
+import { open } from '@/platform/dialogs'
+import type { SearchField } from './search-form'
+
+/** The document's number, under the name by which the list searches for it. */
+export const documentNo = (key: 'no' | 'keyword' | 'orderNo' = 'no'): SearchField => ({
+  key,
+  placeholder: '请输入单据编号',
+})
+
+interface Names {
+  placeholder?: string
+  /** The picker's title, where it isn't the label. */
+  title?: string
+  /** The fields that take the id and the name: "org" stands for `orgId` and `orgName`. */
+  name?: string
+  folded?: boolean
+  enabled?: SearchField['enabled']
+}
+
+export function organisationField(
+  label: string,
+  { placeholder = `请选择${label}`, title = label, name = 'org', folded, enabled }: Names = {},
+  query: { superiorOrg?: number; orgType?: string; searchable?: Parameters } = { superiorOrg: 2 },
+): SearchField {
+  return {
+    key: `${name}Name`,
+    id: `${name}Id`,
+    placeholder,
+    icon: 'iconcangkumianji',
+    folded,
+    enabled,
+    async pick() {
+      const row = await open(SelectMerchant, { title, ...query })
+      return row && [row.id, row.name]
+    },
+  }
+}
+
+/** A warehouse of the organisation that was chosen in the field before. */
+export function warehouseField(
+  label: string,
+  { placeholder = `请选择${label}`, title, name = 'warehouse', folded = true, enabled }: Names = {},
+  organisation = 'orgId',
+): SearchField {
+  return {
+    key: `${name}Name`,
+    id: `${name}Id`,
+    placeholder,
+    icon: 'iconkucun1',
+    folded,
+    enabled: values => Boolean(values[organisation]) && (enabled?.(values) ?? true),
+    async pick(values) {
+      const row = await open(SelectWarehouse, { title, merchantId: values[organisation] })
+      return row && [row.id, row.name]
+    },
+  }
+}
+
+export function supplierField(
+  given: { types?: string; errorState?: string } = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT' },
+): SearchField {
+  return {
+    key: 'supplierName',
+    id: 'supplierId',
+    placeholder: '请选择供应商',
+    icon: 'iconkehu2',
+    folded: true,
+    async pick() {
+      const row = await open(SelectSupplier, given)
+      return row && [row.id, row.name]
+    },
+  }
+}
+
+/** One of a few given options, "state" standing for `state` and `stateText`. */
+export function optionField(
+  title: string,
+  valueList: readonly { text: string; value: string }[],
+  { placeholder = `请选择${title}`, name = 'state', folded = true }: Names = {},
+): SearchField {
+  return {
+    key: `${name}Text`,
+    id: name,
+    placeholder,
+    icon: 'icondingdan',
+    folded,
+    hasClear: true,
+    async pick() {
+      const option = await open(SelectCustomer, { title, valueList })
+      return option && [option.value, option.text]
+    },
+  }
+}
