@@ -80,11 +80,6 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
     return true
   }
 
-  /** What a header row shows. */
-  rowValue(row: HeaderRow): unknown {
-    return this.form[row.field]
-  }
-
   private choices = 0
 
   /** Lets the user choose a header row's value. An answer that a later choice has overtaken changes nothing. */

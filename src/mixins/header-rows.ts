@@ -1,5 +1,7 @@
 import type { Parameters } from '@/common/http'
-import { type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
+import { toNumber } from '@/common/number-format'
+import { type CostEntry, type GoodsLine, keyOf, type VoucherHeader, type VoucherSettings } from '@/common/voucher'
+import SelectExpense from '@/components/SelectExpense.vue'
 import {
   SelectCustomer,
   SelectMerchant,
@@ -8,8 +10,10 @@ import {
   type WarehouseRow,
 } from '@/components/select-model'
 import { open } from '@/platform/dialogs'
+import { sum } from '@/rules/amounts'
 import { batchList } from '@/rules/batches'
 import { hasMovingLocations, locationMark, withoutPlace } from '@/rules/locations'
+import { priceBasis, priceBasisText, priceTypes } from '@/rules/price-basis'
 import type { Change, DocumentEditMixin } from './document-edit'
 
 type Page = DocumentEditMixin
@@ -25,6 +29,8 @@ export interface HeaderRow {
   must?: boolean
   /** Shown as an amount. */
   hasNum?: boolean
+  /** What it shows, where that isn't the header's field. */
+  value?: (page: Page) => unknown
   /** What stands beside the value. */
   mark?: (page: Page) => string
   shown?: (page: Page) => boolean
@@ -133,6 +139,46 @@ export function batchOut(field: 'batchOut' | 'outBatchOut' = 'batchOut'): Header
       return option && { header: { [field]: option.value, [`${field}Text`]: option.text } }
     },
   }
+}
+
+/** What the document's prices start from; offered once a supplier is chosen. */
+export function priceSetting(label: string, title = '采购单价'): HeaderRow {
+  return {
+    label,
+    field: 'supplierName',
+    value: page => priceBasisText(priceBasis(page.settingForm)),
+    shown: page => Boolean(page.form.supplierId),
+    async pick() {
+      const option = await open(SelectCustomer, { title, valueList: [...priceTypes] })
+      return option && { settings: { supPriceSetting: option.key } }
+    },
+  }
+}
+
+const costTotal = (costs: readonly CostEntry[] = []): number => sum(costs, cost => toNumber(cost.amount))
+
+/** The costs that a document spreads over its goods. The kinds of cost come with the document's settings. */
+export const costs: HeaderRow = {
+  label: '相关费用',
+  field: 'costDetails',
+  hasNum: true,
+  value: page => costTotal(page.settingForm.costList),
+  async pick(page) {
+    const { costList = [] } = page.settingForm
+    const costWay = toNumber(page.form.costShareWay) === 1 ? 1 : 0
+    const chosen = await open(SelectExpense, { costDetails: costList, costWay })
+    if (!chosen) return undefined
+    return {
+      settings: { costList: chosen.costList.map(cost => ({ ...cost, amount: toNumber(cost.amount) })) },
+      header: { costShareWay: chosen.costShareWay },
+    }
+  },
+}
+
+/** The kinds of cost with the amounts that a loaded document has for them. */
+export function costsOf({ costDetails = [] }: VoucherHeader, { costList = [] }: VoucherSettings): CostEntry[] {
+  const amounts = new Map(costDetails.map(cost => [cost.name, cost.amount]))
+  return costList.map(cost => ({ ...cost, amount: amounts.get(cost.name) ?? cost.amount }))
 }
 
 export const text = (label: string, field: Field, must = false): HeaderRow => ({ label, field, type: 'ipt', must })

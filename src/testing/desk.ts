@@ -1,0 +1,101 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { type Component, watch } from 'vue'
+import { afterAll, beforeAll, beforeEach, vi } from 'vitest'
+import { $http } from '@/common/http'
+import { type Dialog, dialogs } from '@/platform/dialogs'
+import { createScreen, screens } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
+import { storage } from '@/platform/storage'
+import { createOffice } from '../../office/index.ts'
+
+// biome-ignore lint/suspicious/noExplicitAny: tests read replies and requests field by field
+type Json = Record<string, any>
+
+/** What the tests of a screen's behaviour work against: the stand-in office, each test on a fresh desk. */
+export interface Desk {
+  /** Orders a rare answer of the office; see office/control.ts. */
+  order(command: string, data?: Json): Promise<Json>
+  /** The requests so far whose path contains `path`. */
+  requests(path: string): Promise<Json[]>
+}
+
+export function useDesk(): Desk {
+  const server = createServer(createOffice().handle)
+  const realFetch = globalThis.fetch
+  let address = ''
+  let desk = 0
+
+  beforeAll(async () => {
+    await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+    address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    vi.stubGlobal('fetch', (path: string, init: RequestInit = {}) =>
+      realFetch(address + path, { ...init, headers: { ...init.headers, 'X-Office-Desk': `test ${desk}` } }),
+    )
+  })
+  afterAll(() => {
+    vi.unstubAllGlobals()
+    server.close()
+  })
+  beforeEach(async () => {
+    desk++
+    for (const dialog of [...dialogs]) dialog.end()
+    screens.splice(0)
+    overlay.toast = ''
+    const signedIn = await $http.post<Json>('signin', { merchantNo: '800001', username: 'lin', password: '123456' })
+    storage.set('token', signedIn.content?.accessToken)
+    const { content } = await $http.get<Json>('authorizationInfo')
+    storage.setJson('info', content?.user)
+    storage.setJson('permissions', content?.permissions.map((permission: Json) => permission.code))
+  })
+
+  const ask = async (method: string, command: string, data?: Json) => {
+    const body = data && JSON.stringify(data)
+    const headers = { 'Content-Type': 'application/json' }
+    return (await (await fetch(`/management/__office/${command}`, { method, body, headers })).json()).content
+  }
+  return {
+    order: (command, data = {}) => ask('POST', command, data),
+    requests: async path => (await ask('GET', 'log')).filter((request: Json) => request.path.includes(path)),
+  }
+}
+
+/** Opens a screen of no look, for the behaviour under test. */
+export function openScreen(path: string, query: Record<string, string> = {}) {
+  const screen = createScreen(path, query)
+  screens.push(screen)
+  return screen
+}
+
+/** Waits for a dialog of this kind to stand on top. */
+export function shown(component: Component): Promise<Dialog> {
+  return new Promise((resolve, reject) => {
+    const late = setTimeout(() => {
+      stop()
+      reject(new Error(`no such dialog; shown: ${JSON.stringify(dialogs.map(dialog => dialog.props.text ?? dialog.props.title))}`))
+    }, 3000)
+    const stop = watch(
+      () => dialogs[dialogs.length - 1],
+      top => {
+        if (top?.component !== component) return
+        clearTimeout(late)
+        queueMicrotask(() => stop())
+        resolve(top)
+      },
+      { immediate: true, flush: 'sync' },
+    )
+  })
+}
+
+/** Ends the next dialog of this kind with an answer. */
+export async function answer(component: Component, result?: unknown): Promise<Record<string, unknown>> {
+  const dialog = await shown(component)
+  dialog.end(result)
+  return dialog.props
+}
+
+/** Answers the next question and gives its text. */
+export async function say(yes: boolean): Promise<unknown> {
+  return (await answer(QuestionDialog, yes || undefined)).text
+}
