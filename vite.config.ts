@@ -1,24 +1,28 @@
 import { fileURLToPath } from 'node:url'
 import tabler from '@iconify-json/tabler/icons.json' with { type: 'json' }
 import vue from '@vitejs/plugin-vue'
-import type { Connect, Plugin } from 'vite'
+import type { Plugin, PreviewServer, ViteDevServer } from 'vite'
 import { defineConfig } from 'vitest/config'
-import { createOffice } from './office/index.ts'
+import { createOffice, signIns } from './office/index.ts'
 import { icons } from './src/common/icons.ts'
 
 /** Serves the stand-in back office beside the app, at the default server address. */
 function standInOffice(): Plugin {
-  const serve = (middlewares: Connect.Server) => {
+  const serve = (server: ViteDevServer | PreviewServer) => {
     const office = createOffice()
-    middlewares.use((req, res, next) => {
-      if (req.url?.startsWith('/management/')) office.handle(req, res, next)
-      else next()
-    })
+    server.middlewares.use((req, res, next) => office.handle(req, res, next))
+    const { printUrls } = server
+    server.printUrls = () => {
+      printUrls.call(server)
+      const [{ merchantNo, username, password }] = signIns as [(typeof signIns)[0]]
+      console.log(`  ➜  Sign in: merchant ${merchantNo}, user ${username}, password ${password}`)
+      console.log('     (others are in office/README.md)')
+    }
   }
   return {
     name: 'stand-in-office',
-    configureServer: server => serve(server.middlewares),
-    configurePreviewServer: server => serve(server.middlewares),
+    configureServer: serve,
+    configurePreviewServer: serve,
   }
 }
 

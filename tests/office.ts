@@ -1,0 +1,31 @@
+import { test as base, expect, type Page } from '@playwright/test'
+
+/**
+ * Browser tests, each at a desk of its own in the stand-in office: its documents, sessions and ordered answers are seen
+ * by no other test. `office` orders rare answers; office/control.ts tells which there are.
+ */
+export const test = base.extend<{ office: (order: string, body?: object) => Promise<unknown> }>({
+  extraHTTPHeaders: async ({ extraHTTPHeaders }, use, { testId, retry, repeatEachIndex }) => {
+    await use({ ...extraHTTPHeaders, 'X-Office-Desk': `${testId}-${retry}-${repeatEachIndex}` })
+  },
+  office: async ({ request }, use) => {
+    await use(async (order, body) => {
+      const address = `/management/__office/${order}`
+      const reply = await (body ? request.post(address, { data: body }) : request.get(address))
+      return (await reply.json()).content
+    })
+  },
+})
+
+export { expect }
+
+/** Signs in as a user of the merchant 800001, from the app's start to its menu. */
+export async function signIn(page: Page, username = 'lin'): Promise<void> {
+  await page.goto('/')
+  await page.getByLabel('商户编号').fill('800001')
+  await page.getByLabel('请输入用户账号').fill(username)
+  await page.getByLabel('请输入用户密码').fill('123456')
+  await page.getByLabel('已阅读并同意').check()
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await expect(page.getByText('常用功能')).toBeVisible()
+}
