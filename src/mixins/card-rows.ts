@@ -5,13 +5,13 @@ import type { DocumentRow } from '@/components/select-model'
 export type Tone = 'faint' | 'good' | 'warning' | 'danger' | 'busy'
 
 /** One line of a card: a caption and a value, which may be a word in a colour of its own. */
-export interface CardRow<Row = DocumentRow> {
+export interface CardRow {
   label: string
-  text: (row: Row) => unknown
-  tone?: (row: Row) => Tone | undefined
+  text: (row: DocumentRow) => unknown
+  tone?: (row: DocumentRow) => Tone | undefined
   /** The figures that the eye looks for first. */
   strong?: boolean
-  shown?: (row: Row) => boolean
+  shown?: (row: DocumentRow) => boolean
 }
 
 export const field = (label: string, key: string): CardRow => ({ label, text: row => row[key] })

@@ -1,0 +1,193 @@
+import { $http, type Parameters, settled } from '@/common/http'
+import { countFormat, money, toNumber } from '@/common/number-format'
+import { hasPermission } from '@/common/session'
+import { TODAY } from '@/common/time-preset'
+import { keyOf } from '@/common/voucher'
+import type { DocumentRow } from '@/components/select-model'
+import { ask } from '@/platform/dialogs'
+import { back, push, type Screen } from '@/platform/navigation'
+import { masked, toast } from '@/platform/overlay'
+import { sum } from '@/rules/amounts'
+import { Behaviour } from './behaviour'
+import type { CardRow, Tone } from './card-rows'
+import { PagedList, type PageReply, requestPage } from './paged-list'
+import { optionField } from './search-fields'
+import { type SearchField, SearchForm, type SearchValues } from './search-form'
+
+/** A state that documents can be searched for, and that their cards show as a badge. */
+export interface ListState {
+  value: string
+  text: string
+  tone: Tone
+}
+
+export const noAudit: ListState = { value: 'NOAUDIT', text: '未审核', tone: 'faint' }
+export const audited: ListState = { value: 'AUDIT', text: '已审核', tone: 'good' }
+export const inReview: ListState = { value: 'REVIEW', text: '审核中', tone: 'busy' }
+export const voided: ListState = { value: 'ZUOFEI', text: '已作废', tone: 'danger' }
+
+/** A figure of the strip under the list: the sum of one field over the rows loaded so far. */
+export interface Total {
+  label: string
+  key: string
+  show: (value: unknown) => string
+}
+
+export const countTotal = (label = '数量合计'): Total => ({ label, key: 'count', show: countFormat })
+export const amountTotal = (label = '金额合计'): Total => ({ label, key: 'amount', show: money })
+
+/** A button on each card, for those who hold its permission. */
+export interface RowButton {
+  text: string
+  /** The permission's action: "details", "update" … */
+  code: string
+  danger?: boolean
+  shown?: (row: DocumentRow) => boolean
+  run: (page: DocumentListMixin, row: DocumentRow) => unknown
+}
+
+const unaudited = (row: DocumentRow) => keyOf(row.state) === 'NOAUDIT'
+
+export const viewButton: RowButton = { text: '查看', code: 'details', run: (page, row) => page.showMsg(row.id) }
+export const editButton: RowButton = {
+  text: '编辑',
+  code: 'update',
+  shown: unaudited,
+  run: (page, row) => page.addInventory(row.id),
+}
+export const deleteButton: RowButton = {
+  text: '删除',
+  code: 'delete',
+  danger: true,
+  shown: unaudited,
+  run: (page, row) => page.handleDelete(row),
+}
+
+/** What makes one list different from the next. */
+export interface ListKind {
+  title: string
+  voucherType?: string
+  /** What the family's permission codes start with: "otherIn" stands for "otherIn:create" and so on. */
+  permission: string
+  /** The search panel's fields; the state, where there are states, and the dates follow them. */
+  fields: readonly SearchField[]
+  states?: readonly ListState[]
+  stateHint?: string
+  /** Where a row holds its state. */
+  stateKey?: string
+  /** A card's lines, between its number and its times. */
+  rows: readonly CardRow[]
+  totals?: readonly Total[]
+  buttons?: readonly RowButton[]
+  /** Documents are not made here. */
+  noCreate?: boolean
+
+  /** Sent with every page, whatever the user searches for. */
+  filters?: Parameters
+  /** What the search panel starts with, and holds again after a reset. */
+  values?: SearchValues
+  /** "check" lets the dates be those of the audit. */
+  timeType?: string
+  noDates?: boolean
+
+  /** A list with an address or a reply of its own. */
+  fetchPage?: (page: number, size: number, query: Parameters) => Promise<PageReply<DocumentRow>>
+  /** Deletes a row; answers why not, or nothing. */
+  remove?: (row: DocumentRow) => Promise<string | undefined>
+  /** Fetches what the fields offer. */
+  loadOptions?: () => Promise<void>
+}
+
+/** The list screen of a family: its documents of a range of days, searched, paged, and opened in the family's editor. */
+export class DocumentListMixin extends Behaviour {
+  readonly form: SearchForm
+  readonly list: PagedList<DocumentRow>
+
+  constructor(
+    private readonly screen: Screen,
+    readonly kind: ListKind,
+  ) {
+    super()
+    const { fields, states = [], stateHint, values, noDates } = kind
+    const all = states.length > 0 ? [...fields, optionField('单据状态', states, { placeholder: stateHint })] : fields
+    this.form = new SearchForm(all, { values, preset: noDates ? null : TODAY })
+    this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20)
+    screen.onShow.add(() => void this.list.reload())
+    void this.list.reload()
+    void kind.loadOptions?.()
+  }
+
+  /** Loads a page by the search in force. */
+  private getData(page: number, size: number): Promise<PageReply<DocumentRow>> {
+    const { voucherType, timeType = 'create', filters, fetchPage } = this.kind
+    const { values, range } = this.form.applied
+    const days = range && { timeType, startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
+    const query = { 'page.pn': page, 'page.size': size, ...days, voucherType, ...filters, ...values }
+    return fetchPage ? fetchPage(page, size, query) : requestPage('voucher/vouchers', query)
+  }
+
+  hasPermission(action: string): boolean {
+    return hasPermission(`${this.kind.permission}:${action}`)
+  }
+
+  get mayCreate(): boolean {
+    return !this.kind.noCreate && this.hasPermission('create')
+  }
+
+  /** A row without a number was never audited, whatever it says. */
+  badges(row: DocumentRow): ListState[] {
+    const { states = [], stateKey = 'state' } = this.kind
+    const state = keyOf(row[stateKey])
+    return states.filter(({ value }) => value === state || (value === 'NOAUDIT' && !row.no))
+  }
+
+  buttons(row: DocumentRow): RowButton[] {
+    const { buttons = [viewButton, editButton, deleteButton] } = this.kind
+    return buttons.filter(button => (button.shown?.(row) ?? true) && this.hasPermission(button.code))
+  }
+
+  get totals(): { label: string; text: string }[] {
+    const { rows } = this.list
+    const { totals = [countTotal(), amountTotal()] } = this.kind
+    return [
+      { label: '单据条数', text: String(rows.length) },
+      ...totals.map(({ label, key, show }) => ({ label, text: show(sum(rows, row => toNumber(row[key]))) })),
+    ]
+  }
+
+  private openEditor(query: string): void {
+    void push(`${this.screen.path.replace(/[^/]*$/, 'add')}?${query}`)
+  }
+
+  /** Opens a document to look at. */
+  showMsg(id: string): void {
+    this.openEditor(`id=${encodeURIComponent(id)}&show=1`)
+  }
+
+  /** Opens a document to edit, or a new one. */
+  addInventory(id = ''): void {
+    this.openEditor(`id=${encodeURIComponent(id)}`)
+  }
+
+  goBack(): void {
+    back()
+  }
+
+  async handleDelete(row: DocumentRow): Promise<void> {
+    if (!(await ask('是否删除该条数据？'))) return
+    const refusal = await masked('加载中', () => (this.kind.remove ?? this.remove)(row))
+    if (refusal !== undefined) {
+      toast(refusal)
+      return
+    }
+    toast('删除成功')
+    await this.list.reload()
+  }
+
+  private readonly remove = async (row: DocumentRow): Promise<string | undefined> => {
+    const { voucherType } = this.kind
+    const reply = await settled($http.delete(`voucher/vouchers/${encodeURIComponent(row.id)}`, { voucherType }))
+    if (!reply) return '请求失败'
+    return Number(reply.status) === 2000 ? undefined : reply.message || '删除失败'
+  }
+}
