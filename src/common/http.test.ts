@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { screens, setUpNavigation } from '@/platform/navigation'
+import { overlay, toast } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { $http, fileUrl, RequestLost, settled } from './http'
+
+const server = vi.fn<typeof fetch>()
+const answer = (body: string, status = 200) => server.mockImplementation(async () => new Response(body, { status }))
+const sent = () => server.mock.lastCall as [string, RequestInit & { headers: Record<string, string> }]
+
+beforeEach(() => {
+  vi.stubGlobal('fetch', server)
+  answer('{"status":2000,"success":true}')
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
+})
+
+afterEach(() => {
+  server.mockReset()
+  vi.useRealTimers()
+  toast('')
+  screens.splice(0)
+  for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.remove(key)
+})
+
+describe('what goes out', () => {
+  const data = {
+    nothing: undefined,
+    none: null,
+    empty: '',
+    zero: 0,
+    no: false,
+    text: '0',
+    blank: ' ',
+    yes: true,
+    list: [],
+    record: { remark: '', count: 0 },
+  }
+
+  test('empty values are dropped at the top level only, lists never', async () => {
+    await $http.postJSON('voucher/vouchers/create', data)
+    expect(JSON.parse(String(sent()[1].body))).toEqual({
+      text: '0',
+      blank: ' ',
+      yes: true,
+      list: [],
+      record: { remark: '', count: 0 },
+    })
+  })
+
+  test.each([
+    ['get', 'GET', 'application/x-www-form-urlencoded', undefined],
+    ['post', 'POST', 'application/x-www-form-urlencoded', 'a=1+2'],
+    ['put', 'PUT', 'application/x-www-form-urlencoded', 'a=1+2'],
+    ['delete', 'DELETE', 'application/x-www-form-urlencoded', 'a=1+2'],
+    ['putJSON', 'PUT', 'application/json', '{"a":"1 2"}'],
+    ['postJSON', 'POST', 'application/json;charset=UTF-8', '{"a":"1 2"}'],
+  ] as const)('%s', async (method, verb, type, body) => {
+    storage.set('token', 'T1')
+    await $http[method]('/share/x', { a: '1 2', b: '' })
+    const [address, init] = sent()
+    expect(address).toBe(`/management//share/x${method === 'get' ? '?a=1+2' : ''}`)
+    expect(init).toMatchObject({ method: verb, body })
+    expect(init.headers).toEqual({
+      'X-Access-Platform': 'WECHAT',
+      'X-Access-Token': 'T1',
+      'X-Refresh-Token': '',
+      'X-Access-Device': 'SL_ASSISTANT_WX',
+      'content-Type': type,
+    })
+  })
+
+  test('an upload carries the session, and leaves the type to the browser', async () => {
+    await $http.uploadFile('uploadAliyun/uploadFile', new Blob(['x']), 'a.png')
+    expect(sent()[1].body).toBeInstanceOf(FormData)
+    expect(Object.keys(sent()[1].headers)).not.toContain('content-Type')
+    expect(fileUrl('share/barcode', { code: 'a&b' })).toBe('/management/share/barcode?code=a%26b')
+  })
+})
+
+describe('what comes back', () => {
+  test.each([
+    ['HTML', '<html>502</html>', 502],
+    ['nothing', '', 200],
+    ['null', 'null', 200],
+    ['half a reply', '{"status":2000,"cont', 200],
+  ])('%s is a plain failure', async (_, body, status) => {
+    answer(body, status)
+    expect(await $http.get('x')).toEqual({ message: '请求失败' })
+  })
+
+  test('the HTTP code is not looked at', async () => {
+    answer('{"status":5000,"message":"库存不足"}', 500)
+    expect(await $http.get('x')).toEqual({ status: 5000, message: '库存不足' })
+  })
+
+  test('no reply: the user is told, the caller gets an error', async () => {
+    server.mockRejectedValue(new TypeError('Failed to fetch'))
+    await expect($http.get('x')).rejects.toBeInstanceOf(RequestLost)
+    expect(overlay.toast).toBe('请求失败')
+    expect(await settled($http.get('x'))).toBeUndefined()
+  })
+
+  test('a server that never answers is given up after a minute', async () => {
+    vi.useFakeTimers()
+    server.mockImplementation(
+      (_, init) => new Promise((_, reject) => init?.signal?.addEventListener('abort', () => reject(new Error()))),
+    )
+    const outcome = vi.fn()
+    void settled($http.get('x')).then(outcome)
+    await vi.advanceTimersByTimeAsync(59_999)
+    expect(outcome).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(1)
+    expect(outcome).toHaveBeenCalledWith(undefined)
+  })
+})
+
+describe('an ended session', () => {
+  const paths = () => screens.map(({ path }) => path)
+
+  test('ten replies end it once, and forget whose it was', async () => {
+    for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.set(key, 'x')
+    answer('{"status":"4010","message":"请重新登录"}')
+    const replies = await Promise.all(Array.from({ length: 10 }, () => $http.get('x')))
+    await vi.waitFor(() => expect(paths()).toEqual(['/pages/index/index']))
+    const login = screens[0]
+    await Promise.resolve()
+    expect(screens[0]).toBe(login)
+    expect(replies[9]?.message).toBe('请重新登录')
+    expect(['token', 'info', 'permissions', 'nowAccount'].map(storage.get)).toEqual(['', '', '', ''])
+  })
+
+  test('a late reply to the session before leaves the new one alone', async () => {
+    let reply!: (response: Response) => void
+    server.mockReturnValue(new Promise(resolve => (reply = resolve)))
+    storage.set('token', 'old')
+    const late = $http.get('x')
+    storage.set('token', 'new')
+    reply(new Response('{"status":4010}'))
+    await late
+    expect(storage.get('token')).toBe('new')
+    expect(paths()).toEqual([])
+  })
+})

@@ -1,0 +1,35 @@
+import { beforeEach, expect, test } from 'vitest'
+import { storage } from '@/platform/storage'
+import { icons } from './icons'
+import { confirmMenu, frequentMenu, lsMenuList } from './menu'
+import { titles } from './routes'
+
+const items = lsMenuList.flatMap(group => group.menuList)
+
+beforeEach(() => storage.remove('lsHideList'))
+
+test('every function of the menu has a screen and an icon', () => {
+  expect([lsMenuList.length, items.length]).toEqual([11, 58])
+  expect(items.filter(({ url, icon }) => !titles.has(url) || !icons[icon])).toEqual([])
+})
+
+test('frequent functions keep the order in which they were chosen', () => {
+  const choose = (group: number, index: number, chosen = true) =>
+    confirmMenu(group, index, lsMenuList[group]!.menuList[index]!, chosen)
+  choose(1, 3)
+  choose(9, 0)
+  choose(10, 0)
+  choose(1, 3, false)
+  choose(1, 3)
+  expect(frequentMenu().map(({ item }) => item.url)).toEqual([
+    '/pages/memberMall/mallOrders/index',
+    '/pages/wholesaleMall/mallOrders/index',
+    '/pages/pagesStock/stockInOrder/index',
+  ])
+  expect([frequentMenu()[0]?.item.hideMenu, items.some(item => item.hideMenu)]).toEqual([true, false])
+})
+
+test.each(['[', '{}', '[null,{"parentId":99}]'])('frequent functions stored as %s are none', text => {
+  storage.set('lsHideList', text)
+  expect(frequentMenu()).toEqual([])
+})

@@ -1,0 +1,81 @@
+import { afterEach, describe, expect, test } from 'vitest'
+import { storage } from '@/platform/storage'
+import { $calculate } from './calculate'
+import { DateHelper } from './date-helper'
+import { cleanDecimal, countFormat, money, priceFormat } from './number-format'
+
+afterEach(() => storage.remove('info'))
+
+describe('numbers as they are shown', () => {
+  test.each([
+    [undefined, '0.00'],
+    [null, '0.00'],
+    ['', '0.00'],
+    [' ', '0.00'],
+    ['abc', '0.00'],
+    ['12abc', '0.00'],
+    [false, '0.00'],
+    ['0.00', '0.00'],
+    [-0.004, '0.00'],
+    [-0.005, '-0.01'],
+    [1.005, '1.00'],
+    [0.125, '0.13'],
+    [-0.125, '-0.13'],
+    [12, '12.00'],
+    ['3.1', '3.10'],
+  ])('money of %j is %s', (value, shown) => {
+    expect(money(value)).toBe(shown)
+    expect(money(value, 0)).toBe(shown)
+  })
+
+  test('quantities and prices have the decimals of the signed-in user', () => {
+    expect([countFormat(2), priceFormat('1.5')]).toEqual(['2', '2'])
+    storage.setJson('info', { settings: { ORDER_COUNT_ACCURACY: 3, ORDER_PRICE_ACCURACY: '4' } })
+    expect([countFormat(2), priceFormat(0.00001), priceFormat(-0.00001)]).toEqual(['2.000', '0.0000', '0.0000'])
+    storage.set('info', '{"settings":')
+    expect(countFormat(2)).toBe('2')
+  })
+})
+
+test.each([
+  ['12.', '12.'],
+  ['0012.345', '12.34'],
+  ['a1..5', '1.5'],
+  ['.', ''],
+])('typed %j is cleaned to %j', (typed, cleaned) => expect(cleanDecimal(typed)).toBe(cleaned))
+
+test('decimal arithmetic is exact, with empty operands as zero', () => {
+  expect($calculate.jia(0.1, '0.2')).toBe(0.3)
+  expect($calculate.jian('1', 0.9)).toBe(0.1)
+  expect($calculate.cheng('1.005', 100)).toBe(100.5)
+  expect($calculate.chu(3, '')).toBeNaN()
+  expect($calculate.jia('', undefined)).toBe(0)
+})
+
+describe('dates', () => {
+  test('read local texts and milliseconds, write any pattern', () => {
+    const date = new DateHelper('2024-03-05 07:08:09')
+    expect(date.format('YYYY-MM-DD HH:mm:ss')).toBe('2024-03-05 07:08:09')
+    expect(date.format('YYYY-MM-DD 23:59:59')).toBe('2024-03-05 23:59:59')
+    expect(date.format('YYYY-MM-17')).toBe('2024-03-17')
+    expect(new DateHelper(new Date(2024, 2, 5).getTime()).format()).toBe('2024-03-05')
+  })
+
+  test('add in either order; a month too short ends on its last day', () => {
+    const add = (...[first, second]: Parameters<DateHelper['add']>) =>
+      new DateHelper('2024-01-31').add(first, second).format()
+    expect([add(7, 'days'), add('day', 7), add(1, 'M'), add('year', -1)]).toEqual([
+      '2024-02-07',
+      '2024-02-07',
+      '2024-02-29',
+      '2023-01-31',
+    ])
+    expect(new DateHelper('2024-03-01').subtract(1, 'days').format()).toBe('2024-02-29')
+  })
+
+  test('a date without a time is the start of its day', () => {
+    const morning = new DateHelper('2024-03-05 00:00:00')
+    expect([morning.isBefore('2024-03-05'), morning.isSameOrBefore('2024-03-05')]).toEqual([false, true])
+    expect(new DateHelper('2024-03-04 23:59:59').isBefore('2024-03-05')).toBe(true)
+  })
+})

@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { credentials } from '@/platform/credentials'
+import { type Referrer, runtime } from '@/platform/runtime'
+import { storage } from '@/platform/storage'
+import { currentAccount } from './accounts'
+import { $http } from './http'
+import { settings } from './settings'
+import { launch, show } from './start-up'
+import { store } from './store'
+
+const reply = (value: object) => vi.spyOn($http, 'get').mockResolvedValue(value)
+
+beforeEach(() => void reply({}))
+afterEach(() => {
+  for (const key of ['versionMsg', 'nowVersion', 'nowAccount']) storage.remove(key)
+  vi.restoreAllMocks()
+})
+
+test.each([
+  ['another status', { status: 5000, content: { name: 'X' } }],
+  ['no content', { status: 2000 }],
+])('the built-in branding stands for %s', async (_, answer) => {
+  reply(answer)
+  await launch()
+  expect(store.oemData).toBe(settings.oemData)
+})
+
+test('the branding takes its telephone and logo from the fields of the server', async () => {
+  reply({ status: 2000, content: { name: 'X', phone: 'old', servicePhone: '123', xcxLogo: 'l.png' } })
+  await launch()
+  expect(store.oemData).toMatchObject({ name: 'X', phone: '123', logo: 'l.png' })
+})
+
+test('each showing stores the announced version, whatever the status, and the installed one where there is one', async () => {
+  reply({ status: 5000, content: { versionName: '6.1.0', filePath: '/a.apk', forceUpdates: 1 } })
+  await show()
+  await vi.waitFor(() => expect(storage.get('versionMsg')).not.toBe(''))
+  expect(storage.getJson('versionMsg')).toEqual({ systemVersion: '6.1.0', downloadUrl: '/a.apk', isForceUpdate: 1 })
+  expect(storage.get('nowVersion')).toBe('')
+
+  reply({ status: 2000 })
+  vi.spyOn(runtime, 'installedVersion').mockResolvedValue('6.0.5')
+  await show()
+  await vi.waitFor(() => expect(storage.get('nowVersion')).toBe('6.0.5'))
+  expect(storage.get('versionMsg')).toContain('6.1.0')
+})
+
+describe('an account handed over by another app', () => {
+  const extraData = { merchantNo: 800001, username: 'lin', password: 'pw', hasSkip: 1, token: 'T' }
+
+  test.each<[string, Referrer | undefined, string | undefined]>([
+    ['of a trusted app is taken', { appId: 'report', extraData }, 'lin'],
+    ['of any other app is not', { appId: 'stranger', extraData }, 'before'],
+    ['without a password is not', { appId: 'report', extraData: { username: 'lin' } }, 'before'],
+    ['without data is not', { appId: 'report', extraData: undefined }, 'before'],
+    ['is none: the stored one stays', undefined, 'before'],
+  ])('%s', async (_, referrer, username) => {
+    storage.setJson('nowAccount', { username: 'before' })
+    settings.trustedAppIds.splice(0, 9, 'report')
+    const keep = vi.spyOn(credentials, 'set').mockResolvedValue(undefined)
+    vi.spyOn(runtime, 'takeReferrer').mockReturnValue(referrer)
+    await show()
+    expect(currentAccount()?.username).toBe(username)
+    if (username !== 'lin') return
+    expect(currentAccount()).toMatchObject({ merchantNo: '800001', hasSkip: true })
+    expect(keep).toHaveBeenCalledWith('nowAccount', 'pw')
+    expect(storage.get('nowAccount')).not.toMatch(/pw|token/)
+  })
+})

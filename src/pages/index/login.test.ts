@@ -1,0 +1,123 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { currentAccount, forgetAccount, rememberedAccounts, signedInAccount } from '@/common/accounts'
+import { $http, RequestLost, type ResponseEnvelope } from '@/common/http'
+import { clearSession } from '@/common/session'
+import { credentials } from '@/platform/credentials'
+import { screens, setUpNavigation } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { Login } from './login'
+
+const secrets = new Map<string, string>()
+Object.assign(credentials, {
+  get: async (entry: string) => secrets.get(entry),
+  set: async (entry: string, secret: string) => secrets.set(entry, secret),
+  remove: async (entry: string) => secrets.delete(entry),
+} satisfies typeof credentials)
+
+const post = vi.spyOn($http, 'post')
+const paths = () => screens.map(({ path }) => path)
+
+function filled(form: Partial<Login> = {}): Login {
+  return Object.assign(new Login(), { merchantNo: '800001', username: 'lin', password: 'pw1', agreed: true }, form)
+}
+
+beforeEach(() => {
+  clearSession()
+  storage.remove('accounts')
+  secrets.clear()
+  screens.splice(0)
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
+  post.mockReset().mockResolvedValue({ status: 2000, content: { accessToken: 'T1' } })
+})
+
+test.each<[string, Partial<Login>]>([
+  ['请同意下方协议后登录', { agreed: false, merchantNo: '', username: '', password: '' }],
+  ['商户号不能为空', { merchantNo: '', username: '' }],
+  ['账号不能为空', { tab: '1', merchantNo: '', username: '', password: '' }],
+  ['密码不能为空', { password: '' }],
+])('%s', async (message, form) => {
+  await filled(form).formSubmit()
+  expect(overlay.toast).toBe(message)
+  expect(post).not.toHaveBeenCalled()
+})
+
+describe('a sign-in', () => {
+  test('opens the menu, once for two taps, with nothing left of the user before', async () => {
+    storage.set('permissions', '["a:b:read"]')
+    storage.set('info', '{}')
+    const login = filled()
+    const first = login.formSubmit()
+    expect(login.loading).toBe(true)
+    await Promise.all([first, filled().formSubmit()])
+    expect(post).toHaveBeenCalledExactlyOnceWith('signin', { merchantNo: '800001', username: 'lin', password: 'pw1' })
+    expect(['token', 'background', 'permissions', 'info'].map(storage.get)).toEqual(['T1', '#52b381', '', ''])
+    expect([paths(), login.loading]).toEqual([['/pages/menu/menu'], false])
+  })
+
+  test('as administrator sends no merchant number', async () => {
+    await filled({ tab: '1' }).formSubmit()
+    expect(post.mock.lastCall?.[1]).toMatchObject({ merchantNo: '' })
+  })
+
+  test.each<[string, () => Promise<ResponseEnvelope>, string]>([
+    ['refused', async () => ({ status: 5000, message: '账号或密码错误' }), '账号或密码错误'],
+    ['answered without a token', async () => ({ status: 2000 }), '请求失败'],
+    ['lost', () => Promise.reject(new RequestLost()), ''],
+  ])('that is %s stores nothing and can be repeated', async (_, reply, message) => {
+    overlay.toast = ''
+    post.mockImplementationOnce(reply as never)
+    const login = filled()
+    await login.formSubmit()
+    expect([overlay.toast, storage.get('token'), login.loading, login.password]).toEqual([message, '', false, 'pw1'])
+    await login.formSubmit()
+    expect(paths()).toEqual(['/pages/menu/menu'])
+  })
+})
+
+describe('remembered accounts', () => {
+  test('are kept in order, with their passwords in the protected store alone', async () => {
+    for (const username of ['lin', 'wang', '__proto__', 'lin']) await filled({ username }).formSubmit()
+    expect([...rememberedAccounts().keys()]).toEqual(['lin', 'wang', '__proto__'])
+    expect(storage.get('accounts') + storage.get('nowAccount')).not.toContain('pw1')
+
+    const login = new Login()
+    await login.fill()
+    expect(login).toMatchObject({ tab: '2', merchantNo: '800001', username: 'lin', password: 'pw1', agreed: true })
+    login.changeTab('2')
+    expect(login).toMatchObject({ merchantNo: '', username: '', password: '', remember: false })
+    await login.enture(rememberedAccounts().get('wang')!)
+    expect(login).toMatchObject({ merchantNo: '800001', username: 'wang', password: 'pw1' })
+
+    forgetAccount('wang')
+    expect([rememberedAccounts().has('wang'), secrets.has('accounts/wang')]).toEqual([false, false])
+  })
+
+  test('without "记住账号" nothing is written, yet the session knows its own account', async () => {
+    await filled().formSubmit()
+    await filled({ username: 'wang', remember: false }).formSubmit()
+    expect(currentAccount()?.username).toBe('lin')
+    expect(signedInAccount()?.username).toBe('wang')
+    clearSession()
+    expect([signedInAccount(), currentAccount(), secrets.has('nowAccount')]).toEqual([undefined, undefined, false])
+  })
+
+  test('one that another app handed over signs in by itself', async () => {
+    storage.setJson('nowAccount', { merchantNo: '800001', username: 'lin', hasSkip: true })
+    secrets.set('nowAccount', 'pw2')
+    await new Login().fill()
+    expect(post.mock.lastCall?.[1]).toMatchObject({ username: 'lin', password: 'pw2' })
+    expect(currentAccount()?.hasSkip).toBeUndefined()
+  })
+
+  test.each(['{"lin":', '[1,null]', '"x"', '{"lin":null,"wang":{"username":"wang"}}'])(
+    'stored as %s do no harm',
+    async text => {
+      storage.set('accounts', text)
+      storage.set('nowAccount', text)
+      await new Login().fill()
+      await filled({ username: 'zhou' }).formSubmit()
+      expect(rememberedAccounts().has('zhou')).toBe(true)
+    },
+  )
+})

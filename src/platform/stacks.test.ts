@@ -1,0 +1,81 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { pressBack } from './back-key'
+import { ask, dialogs, open } from './dialogs'
+import { back, currentScreen, push, redirect, relaunch, screens, setUpNavigation } from './navigation'
+import { masked, overlay, showMask } from './overlay'
+
+const leaveApp = vi.fn()
+const paths = () => screens.map(({ path }) => path)
+
+beforeEach(async () => {
+  setUpNavigation({
+    findRoute: path => (path === '/nowhere' ? undefined : { title: path, load: async () => ({}) }),
+    leaveApp,
+  })
+  await relaunch('/menu')
+})
+afterEach(() => leaveApp.mockReset())
+
+test('screens lie on one another; the ones beneath are told when they show again', async () => {
+  const shown = vi.fn()
+  const left = vi.fn()
+  currentScreen()?.onShow.add(shown)
+  await push('/list?id=1&name=%E7%B1%B3')
+  expect(currentScreen()).toMatchObject({ path: '/list', query: { id: '1', name: '米' } })
+  currentScreen()?.onLeave.add(left)
+  await redirect('/add')
+  expect(paths()).toEqual(['/menu', '/add'])
+  expect([left.mock.calls.length, shown.mock.calls.length]).toEqual([1, 0])
+  back()
+  expect([paths(), shown.mock.calls.length]).toEqual([['/menu'], 1])
+  await push('/nowhere')
+  expect(paths()).toEqual(['/menu'])
+})
+
+test('of two quick taps one screen opens, and going back gives up an opening', async () => {
+  await Promise.all([push('/list'), push('/list')])
+  expect(paths()).toEqual(['/menu', '/list'])
+  const opening = push('/add')
+  back()
+  await opening
+  expect(paths()).toEqual(['/menu'])
+})
+
+test('the back key: a mask, then the topmost dialog, then the screen, then the app', async () => {
+  await push('/list')
+  const answers = vi.fn()
+  void open({}, {}).then(() => answers('below'))
+  void ask('?').then(answers)
+  const endMask = showMask()
+  pressBack()
+  expect(dialogs.length).toBe(2)
+  endMask()
+  pressBack()
+  await vi.waitFor(() => expect(answers).toHaveBeenCalledExactlyOnceWith(false))
+  pressBack()
+  expect(dialogs.length).toBe(0)
+
+  const onBack = vi.fn()
+  Object.assign(currentScreen() ?? {}, { onBack })
+  pressBack()
+  expect([onBack.mock.calls.length, paths()]).toEqual([1, ['/menu', '/list']])
+  back()
+  pressBack()
+  expect(leaveApp).toHaveBeenCalledOnce()
+})
+
+test('dialogs and masks go with the screens they lie over', async () => {
+  const answer = open({}, {})
+  const end = showMask()
+  await relaunch('/login')
+  expect(await answer).toBeUndefined()
+  expect([dialogs.length, overlay.masks.length]).toEqual([0, 0])
+  end()
+})
+
+test('the screen stays blocked until the last of several works has ended', async () => {
+  const end = showMask('加载中')
+  await expect(masked('保存中...', () => Promise.reject(new Error('x')))).rejects.toThrow('x')
+  expect(overlay.masks).toEqual([{ text: '加载中' }])
+  end()
+})

@@ -1,0 +1,25 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { storage } from './storage'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('a full storage keeps values for this visit, and broken texts are as good as none', () => {
+  const kept = new Map([['old', '{"a":']])
+  let full = true
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    removeItem: (key: string) => kept.delete(key),
+    setItem(key: string, value: string) {
+      if (full) throw new Error('QuotaExceededError')
+      kept.set(key, value)
+    },
+  })
+  storage.set('token', 'T1')
+  expect([storage.get('token'), kept.has('token')]).toEqual(['T1', false])
+  full = false
+  storage.set('token', 'T2')
+  expect([storage.get('token'), kept.get('token')]).toEqual(['T2', 'T2'])
+  storage.remove('token')
+  expect(storage.get('token')).toBe('')
+  expect(storage.getJson('old')).toBeUndefined()
+})
