@@ -19,7 +19,7 @@ export default defineConfig({
     trace: 'retain-on-failure',
   },
   webServer: {
-    command: `npx vite preview --strictPort --port ${new URL(address).port}`,
+    command: `npx vite preview --bypass-lock --strictPort --port ${new URL(address).port} --outDir ${process.env.TEST_DIST ?? 'dist'}`,
     url: address,
     reuseExistingServer: !process.env.CI,
   },
