@@ -6,6 +6,7 @@ const address = `http://localhost:${process.env.TEST_PORT ?? 4180}`
 
 export default defineConfig({
   testDir: 'tests',
+  outputDir: `test-results/${new URL(address).port}`,
   fullyParallel: true,
   forbidOnly: !!process.env.CI,
   retries: process.env.CI ? 1 : 0,

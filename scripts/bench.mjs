@@ -1,0 +1,27 @@
+// Measures the built app: `npm run bench`, or `npm run bench -- login` for one of the files in scripts/bench/ alone.
+import { readdirSync } from 'node:fs'
+import { provideBrowser } from './browser.mjs'
+import { installPackages, root, run } from './install.mjs'
+
+installPackages()
+if (!run('npx', ['vite', 'build', '--logLevel', 'warn'])) process.exit(1)
+
+const { preview } = await import('vite')
+const { chromium } = await import('@playwright/test')
+
+const server = await preview({ root, preview: { port: 4190 } })
+const browser = await chromium.launch({ executablePath: await provideBrowser() })
+const address = server.resolvedUrls.local[0]
+
+try {
+  const wanted = process.argv.slice(2)
+  for (const file of readdirSync(`${root}/scripts/bench`).filter(name => name.endsWith('.mjs'))) {
+    const name = file.replace('.mjs', '')
+    if (wanted.length > 0 && !wanted.includes(name)) continue
+    const { bench } = await import(`./bench/${file}`)
+    await bench({ browser, address })
+  }
+} finally {
+  await browser.close()
+  await server.close()
+}

@@ -1,0 +1,61 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { gzipSync } from 'node:zlib'
+import { build, preview } from 'vite'
+
+const GOAL = 80
+const RUNS = 5
+
+/** What a page asks for from an empty cache until it is at rest, and how long its first button takes to be there. */
+async function load(browser, address) {
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
+  const page = await context.newPage()
+  const responses = []
+  page.on('response', response => responses.push(response))
+  const start = performance.now()
+  await page.goto(address)
+  await page.locator('button').first().waitFor()
+  const ready = performance.now() - start
+  await page.waitForLoadState('networkidle')
+
+  let script = 0
+  for (const response of responses) {
+    if (response.request().resourceType() === 'script') script += gzipSync(await response.body()).length
+  }
+  const own = new URL(address).host
+  const foreign = responses.map(response => new URL(response.url())).filter(url => url.host && url.host !== own)
+  await context.close()
+  return { script: script / 1024, requests: responses.length, foreign: foreign.length, ready }
+}
+
+async function measure(browser, address) {
+  const runs = []
+  for (let i = 0; i < RUNS; i++) runs.push(await load(browser, address))
+  return runs.sort((a, b) => a.ready - b.ready)[Math.floor(RUNS / 2)]
+}
+
+/** The login screen, beside a page of one button that is made with Vue alone. */
+export async function bench({ browser, address }) {
+  const outDir = mkdtempSync(join(tmpdir(), 'vue-alone-'))
+  const project = { root: fileURLToPath(new URL('vue-alone', import.meta.url)), configFile: false, logLevel: 'warn' }
+  await build({ ...project, build: { outDir, emptyOutDir: true, target: 'es2022' } })
+  const server = await preview({ ...project, build: { outDir }, preview: { port: 4191 } })
+  try {
+    const rows = {
+      'Login screen': await measure(browser, address),
+      'Vue alone': await measure(browser, server.resolvedUrls.local[0]),
+    }
+    console.log(`\nBefore the login screen can be used (goal: under ${GOAL} KB of script, no other host)`)
+    for (const [name, { script, requests, foreign, ready }] of Object.entries(rows)) {
+      console.log(
+        `  ${name.padEnd(14)}${script.toFixed(1).padStart(6)} KB of compressed script, ${requests} requests, ` +
+          `${foreign} to other hosts, ${ready.toFixed(0)} ms`,
+      )
+    }
+  } finally {
+    await server.close()
+    rmSync(outDir, { recursive: true })
+  }
+}

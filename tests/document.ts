@@ -1,0 +1,52 @@
+import { expect, type Page } from '@playwright/test'
+
+/** The steps that every document's road through the app is made of. */
+export class DocumentSteps {
+  constructor(readonly page: Page) {}
+
+  button = (name: string | RegExp) => this.page.getByRole('button', { name, exact: typeof name === 'string' })
+  /** The sheet on top: a picker, a popup, a dialog. */
+  sheet = (title: string) => this.page.getByRole('dialog', { name: title })
+
+  /** From the menu to a new document of a function. */
+  async create(menuItem: string): Promise<void> {
+    await this.page.getByRole('button', { name: menuItem, exact: true }).last().click()
+    await this.page.getByRole('button', { name: '新建单据' }).click()
+    await expect(this.page.getByText('（未审核）')).toBeVisible()
+  }
+
+  /** Chooses a header row's value in its picker; `sure` confirms the question that follows. */
+  async pick(row: string, sheetTitle: string, value: string | RegExp, sure = false): Promise<void> {
+    await this.page.getByText(`点击选择${row}`).click()
+    await this.sheet(sheetTitle).getByText(value).first().click()
+    if (sure) await this.confirm()
+  }
+
+  async confirm(): Promise<void> {
+    await this.page.getByRole('alertdialog').getByRole('button', { name: '确定' }).click()
+  }
+
+  /** Types a code as a hand-held scanner does: the focus is where it must be, and Enter ends the code. */
+  async scan(code: string): Promise<void> {
+    await expect(this.page.getByLabel('扫描商品条码')).toBeFocused()
+    await this.page.keyboard.type(code)
+    await this.page.keyboard.press('Enter')
+  }
+
+  /** Types on the keypad of the open popup. */
+  async type(text: string): Promise<void> {
+    for (const key of text) await this.button(key).last().click()
+  }
+  enter = () => this.button('确认').last().click()
+
+  async save(): Promise<void> {
+    await this.button('保存单据').click()
+    await expect(this.page.getByText('保存成功')).toBeVisible()
+  }
+
+  async audit(): Promise<void> {
+    await this.button('审核单据').click()
+    await this.confirm()
+    await expect(this.button('保存单据')).toBeHidden()
+  }
+}

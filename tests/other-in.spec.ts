@@ -1,0 +1,63 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+test('other stock-in: scanned, saved, approved, and there again in the list', async ({ page }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('其他入库')
+  await document.pick('入库机构', '选择组织机构', '人民路店')
+  await document.pick('入库仓库', '选择仓库', '门店仓')
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+
+  await document.scan('6901100000027')
+  await document.type('12.5')
+  await document.sheet('设定入库数量').getByText('点击选择生产日期').click()
+  await document.sheet('生产日期').getByRole('button', { name: '确定' }).click()
+  await document.enter()
+  await document.scan('6901100000027')
+  await expect(page.getByText('当前商品已存在,您确定要添加吗?')).toBeVisible()
+  await page.getByRole('button', { name: '取消' }).click()
+  await expect(page.getByText('共 1 条商品')).toBeVisible()
+  await expect(page.getByText('数量：12.500')).toBeVisible()
+
+  await document.save()
+  await document.audit()
+  await page.goBack()
+  const number = (await page.getByText(/^QR\d{8,}$/).textContent()) ?? ''
+  await page.goBack()
+  await expect(page.getByText('其他入库单列表')).toBeVisible()
+  await page.getByText(number).click()
+  await page.getByRole('button', { name: '查看' }).first().click()
+  await document.button('查看单据明细').click()
+  await expect(page.getByText('数量：12.500')).toBeVisible()
+  await expect(document.button('保存单据')).toBeHidden()
+})
+
+test('a typed document is not left without a question, and a lost save keeps it', async ({ page, office }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('其他入库')
+  await document.pick('入库机构', '选择组织机构', '人民路店')
+  await document.pick('入库仓库', '选择仓库', '周转仓', true)
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+
+  await document.button('选择商品').click()
+  await document.sheet('选择商品').getByText('牙膏').first().click()
+  await document.type('3')
+  await document.enter()
+  await document.sheet('选择库位').getByRole('button', { name: '选择库位' }).click()
+  await document.sheet('选择库位').last().getByText('A1').first().click()
+  await expect(page.getByText(/库位：.*A1/)).toBeVisible()
+
+  await office('on', { method: 'POST', path: 'vouchers/create', refuse: true })
+  await document.button('保存单据').click()
+  await expect(page.getByText('请求失败')).toBeVisible()
+  await expect(page.getByText('数量：3.000')).toBeVisible()
+  await page.goBack()
+  await page.goBack()
+  await expect(page.getByText('是否确认返回?若没有保存则数据会被清空')).toBeVisible()
+  await page.goBack()
+  await expect(page.getByText('其他入库单', { exact: true }).first()).toBeVisible()
+})

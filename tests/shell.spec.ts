@@ -1,0 +1,162 @@
+import type { Page } from '@playwright/test'
+import { expect, signIn, test } from './office'
+
+const submit = (page: Page) => page.getByRole('button', { name: '登录', exact: true })
+const back = (page: Page) => page.getByRole('button', { name: '返回' })
+
+async function fill(page: Page, password = '123456'): Promise<void> {
+  await page.getByLabel('商户编号').fill('800001')
+  await page.getByLabel('请输入用户账号').fill('lin')
+  await page.getByLabel('请输入用户密码').fill(password)
+  await page.getByLabel('已阅读并同意').check()
+}
+
+test('a user signs in, chooses shortcuts, and signs out for good', async ({ page }) => {
+  const problems: string[] = []
+  page.on('pageerror', error => problems.push(error.message))
+  await signIn(page)
+
+  await page.getByRole('button', { name: '设置', exact: true }).click()
+  const settings = page.getByRole('dialog', { name: '常用功能设置' })
+  await settings.getByRole('button', { name: '采购入库' }).click()
+  await settings.getByRole('button', { name: '类别管理' }).click()
+  await settings.getByRole('button', { name: '关闭' }).click()
+  const frequent = page.locator('section', { hasText: '常用功能' }).getByRole('listitem')
+  await expect(frequent).toHaveText(['采购入库', '类别管理'])
+
+  await page.getByRole('button', { name: '报表' }).click()
+  await expect(page.getByText('当前设备不支持此功能')).toBeVisible()
+
+  await page.getByRole('button', { name: '我的' }).click()
+  await expect(page.getByRole('heading', { name: '林晓燕，下午好！' })).toBeVisible()
+  await page.getByRole('button', { name: '授权码' }).click()
+  const code = page.getByRole('button', { name: '点击刷新授权码' })
+  await expect(code).toContainText(/\d{6}/)
+  const before = await code.textContent()
+  await code.click()
+  await expect(code).not.toHaveText(before ?? '')
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: '下载授权码' }).click()
+  await download
+  await expect(page.getByText('下载成功')).toBeVisible()
+  await back(page).click()
+
+  await page.getByRole('button', { name: '退出系统' }).click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(submit(page)).toBeVisible()
+  await expect(page.getByText('退出系统')).toHaveCount(0)
+  expect(problems).toEqual([])
+})
+
+test('every function of the menu opens and leads back', async ({ page }) => {
+  await signIn(page)
+  const functions = page.locator('main li button')
+  const count = await functions.count()
+  expect(count).toBe(57)
+  for (let i = 0; i < count; i++) {
+    await functions.nth(i).click()
+    await expect(page.getByRole('heading', { level: 1 }).last()).toHaveText(/./)
+    await back(page).last().click()
+    await expect(page.getByText('常用功能')).toBeVisible()
+  }
+})
+
+test('what a user may not do is not there', async ({ page }) => {
+  await signIn(page, 'none')
+  await expect(page.getByRole('heading', { name: '采购管理' })).toBeVisible()
+  await expect(page.locator('main li')).toHaveCount(0)
+})
+
+test('a remembered account comes back with its password, which lies in no plain storage', async ({ page }) => {
+  await signIn(page)
+  await page.reload()
+  await expect(page.getByLabel('请输入用户密码')).toHaveValue('123456')
+  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain('123456')
+
+  await page.getByRole('tab', { name: '管理员登录' }).click()
+  await page.getByRole('tab', { name: '用户登录' }).click()
+  await page.getByRole('button', { name: '切换账号' }).click()
+  await page.getByText('最近登录时间').click()
+  await expect(page.getByLabel('商户编号')).toHaveValue('800001')
+  await expect(page.getByLabel('请输入用户密码')).toHaveValue('123456')
+
+  await page.getByRole('button', { name: '切换账号' }).click()
+  await page.getByRole('button', { name: '删除 lin' }).click()
+  await expect(page.getByText('暂无数据')).toBeVisible()
+})
+
+test('the agreements open over the form and leave it as it was', async ({ page }) => {
+  await page.goto('/')
+  await fill(page)
+  await page.getByRole('button', { name: '《技术隐私协议》' }).click()
+  await expect(page.getByRole('heading', { name: 'Dravik技术隐私协议' })).toBeVisible()
+  await expect(page.frameLocator('iframe').getByRole('heading')).toHaveText('技术隐私协议')
+  await back(page).click()
+  await expect(page.getByLabel('请输入用户账号')).toHaveValue('lin')
+})
+
+test('bad replies to a sign-in are told, and the next one works', async ({ page, office }) => {
+  await page.goto('/')
+  await fill(page)
+  for (const answer of [
+    { body: '<html>502 Bad Gateway</html>', httpStatus: 502 },
+    { body: '' },
+    { body: '{"status":2000,"content":{"acc' },
+    { reply: { status: 500, error: 'Internal Server Error' }, httpStatus: 500 },
+    { refuse: true },
+  ]) {
+    await office('on', { path: 'signin', ...answer })
+    await submit(page).click()
+    await expect(page.getByText('请求失败')).toBeVisible()
+    await expect(page.getByText('请求失败')).toBeHidden()
+    await expect(submit(page)).toBeEnabled()
+  }
+  await page.getByLabel('请输入用户密码').fill('wrong')
+  await submit(page).click()
+  await expect(page.getByText('账号或密码错误')).toBeVisible()
+  await page.getByLabel('请输入用户密码').fill('123456')
+  await submit(page).click()
+  await expect(page.getByText('常用功能')).toBeVisible()
+})
+
+test('rights that could not be loaded are asked for again', async ({ page, office }) => {
+  await office('on', { path: 'authorizationInfo', refuse: true })
+  await page.goto('/')
+  await fill(page)
+  await submit(page).click()
+  await page.getByRole('button', { name: '重新加载' }).click()
+  await expect(page.getByText('常用功能')).toBeVisible()
+})
+
+test('an ended session leads to the sign-in', async ({ page, office }) => {
+  await signIn(page)
+  await page.getByRole('button', { name: '我的' }).click()
+  await office('expire', {})
+  await page.getByRole('button', { name: '授权码' }).click()
+  await expect(submit(page)).toBeVisible()
+  await expect(page.getByLabel('请输入用户账号')).toHaveValue('')
+})
+
+test('a full storage with broken records in it keeps nobody out', async ({ page }) => {
+  await page.addInitScript(() => {
+    for (const key of ['nowAccount', 'accounts', 'versionMsg', 'lsHideList', 'info', 'permissions', 'blueDevice']) {
+      localStorage.setItem(key, '{"broken":')
+    }
+    Storage.prototype.setItem = () => {
+      throw new DOMException('full', 'QuotaExceededError')
+    }
+  })
+  await signIn(page)
+  await expect(page.getByText('采购入库')).toBeVisible()
+})
+
+test('the back key closes what is on top', async ({ page }) => {
+  await signIn(page)
+  await page.getByRole('button', { name: '类别管理' }).click()
+  await expect(back(page)).toBeVisible()
+  await page.goBack()
+  await page.getByRole('button', { name: '设置', exact: true }).click()
+  await page.goBack()
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await expect(page.getByText('常用功能')).toBeVisible()
+})
