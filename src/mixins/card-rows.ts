@@ -1,14 +1,20 @@
-import { DateHelper, type DateValue } from '@/common/date-helper'
+import { DateHelper, type DateValue, today } from '@/common/date-helper'
 import { countFormat, money } from '@/common/number-format'
+import { keyOf } from '@/common/voucher'
 import type { DocumentRow } from '@/components/select-model'
 
 export type Tone = 'faint' | 'good' | 'warning' | 'danger' | 'busy'
 
-/** One line of a card: a caption and a value, which may be a word in a colour of its own. */
+export interface Word {
+  text: string
+  tone: Tone
+}
+
+/** One line of a card: a caption and its value, or words in colours of their own. */
 export interface CardRow {
   label: string
-  text: (row: DocumentRow) => unknown
-  tone?: (row: DocumentRow) => Tone | undefined
+  text?: (row: DocumentRow) => unknown
+  words?: (row: DocumentRow) => readonly (Word | undefined)[]
   /** The figures that the eye looks for first. */
   strong?: boolean
   shown?: (row: DocumentRow) => boolean
@@ -39,4 +45,31 @@ export const countAndAmount = (label = '数量金额', count = countFormat, amou
 export const madeBy: CardRow = {
   label: '制单',
   text: row => `${row.operatorName ?? ''}( ${row.operatorTime ?? ''} )`,
+}
+
+/** How far a document has been checked against the supplier's statement, and how far it has been paid. */
+const reconciliation: Record<string, Word> = {
+  NORMAL: { text: '未对账', tone: 'faint' },
+  SETTLED_PARTIAL: { text: '部分对账', tone: 'warning' },
+  SETTLED: { text: '全部对账', tone: 'good' },
+}
+const settlement: Record<string, Word> = {
+  NORMAL: { text: '未结算', tone: 'faint' },
+  PAY_PARTIAL: { text: '部分结清', tone: 'warning' },
+  SETTLED: { text: '部分结清', tone: 'warning' },
+  PAYOFF: { text: '已结清', tone: 'good' },
+}
+export const reconciled = (row: DocumentRow) => reconciliation[keyOf(row.paymentState)]
+export const paid = (row: DocumentRow) => settlement[keyOf(row.paymentSettleState)]
+
+/** Whether an approved order has been taken up by a receipt. It can be until the end of its last day. */
+export const acceptance: CardRow = {
+  label: '验收状态',
+  shown: row => keyOf(row.state) === 'AUDIT',
+  words(row) {
+    if (Number(row.useState) === 1) return [{ text: '已使用', tone: 'warning' }]
+    const last = new DateHelper(row.validityTime as DateValue).format()
+    if (!row.validityTime || last >= today()) return [{ text: '未使用', tone: 'faint' }]
+    return [{ text: '已过期', tone: 'danger' }]
+  },
 }
