@@ -11,6 +11,17 @@ async function fill(page: Page, password = '123456'): Promise<void> {
   await page.getByLabel('已阅读并同意').check()
 }
 
+/** How much the protected store holds: its key, and the password under each entry. */
+function countSecrets(): Promise<number> {
+  return new Promise(resolve => {
+    const opening = indexedDB.open('credentials')
+    opening.onsuccess = () => {
+      const count = opening.result.transaction('secrets').objectStore('secrets').count()
+      count.onsuccess = () => resolve(count.result)
+    }
+  })
+}
+
 test('a user signs in, chooses shortcuts, and signs out for good', async ({ page }) => {
   const problems: string[] = []
   page.on('pageerror', error => problems.push(error.message))
@@ -69,6 +80,7 @@ test('what a user may not do is not there', async ({ page }) => {
 
 test('a remembered account comes back with its password, which lies in no plain storage', async ({ page }) => {
   await signIn(page)
+  await expect.poll(() => page.evaluate(countSecrets)).toBe(3)
   await page.reload()
   await expect(page.getByLabel('请输入用户密码')).toHaveValue('123456')
   expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain('123456')

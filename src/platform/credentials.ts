@@ -19,8 +19,6 @@ export const credentials: Credentials = {
 
   set: (entry, secret) =>
     inTurn(async () => {
-      // an older secret must not outlive a new one that can't be kept
-      await request('readwrite', store => store.delete(entry))
       const iv = crypto.getRandomValues(new Uint8Array(12))
       const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await key(), new TextEncoder().encode(secret))
       await request('readwrite', store => store.put({ iv, sealed } satisfies Sealed, entry))
