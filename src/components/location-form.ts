@@ -23,6 +23,8 @@ function locationOf(line: GoodsLine, prefix: LocationSide['title']): StorageLoca
   return id && name ? { id, name, no: line[locationField(prefix, 'locationNo')] ?? '' } : undefined
 }
 
+const named = (entry: LocationEntry) => entry.text !== '' && entry.text === entry.location?.name
+
 /** The storage locations of one goods line, each chosen from a list or named by a scanned or typed code. */
 export class LocationForm extends Behaviour {
   readonly entries: LocationEntry[]
@@ -38,14 +40,14 @@ export class LocationForm extends Behaviour {
     })
   }
 
-  /** The side that still lacks its location. */
-  get missing(): LocationEntry | undefined {
-    return this.entries.find(entry => entry.text.trim() === '')
+  /** The side that still lacks its location, `current` before the others. */
+  lacking(current?: LocationEntry): LocationEntry | undefined {
+    return [current, ...this.entries].find(entry => entry && !named(entry))
   }
 
   choose(entry: LocationEntry, { id, name, no }: StorageLocation): void {
-    entry.location = { id, name, no }
-    entry.text = name
+    entry.text = name || no
+    entry.location = { id, name: entry.text, no }
   }
 
   /** Finds the location that a code names, one that it names exactly before one that merely contains it. */
@@ -70,15 +72,21 @@ export class LocationForm extends Behaviour {
     return reply?.success === true && found !== undefined
   }
 
-  /** The line with its locations, once every side names one; a text that was typed is looked up first. */
+  /** A text that was typed names a location only once it has been looked up. */
+  async settle(entry: LocationEntry): Promise<boolean> {
+    return named(entry) || this.lookUp(entry, entry.text.trim())
+  }
+
+  /** The line with its locations, once every side names one. */
   async submit(): Promise<GoodsLine | undefined> {
-    if (this.missing) {
-      toast(`请选择${this.missing.side.label || '库位'}`)
+    const empty = this.entries.find(entry => entry.text.trim() === '')
+    if (empty) {
+      toast(`请选择${empty.side.label || '库位'}`)
       return undefined
     }
     const placed: GoodsLine = { ...this.line }
     for (const entry of this.entries) {
-      if (entry.location?.name !== entry.text && !(await this.lookUp(entry, entry.text))) return undefined
+      if (!(await this.settle(entry))) return undefined
       const prefix = entry.side.saveTitle ?? entry.side.title
       placed[locationField(prefix, 'locationId')] = entry.location?.id
       placed[locationField(prefix, 'locationName')] = entry.location?.name
