@@ -1,0 +1,19 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { presetRange } from './time-preset'
+
+afterEach(() => void vi.useRealTimers())
+
+test('the ranges of the presets', () => {
+  vi.useFakeTimers({ now: new Date(2026, 4, 31, 9) })
+  const ranges = [0, 1, 2, 3, 4, 5, 6].map(preset => Object.values(presetRange(preset)))
+  expect(ranges).toEqual([
+    ['2026-05-31', '2026-05-31'],
+    ['2026-05-30', '2026-05-30'],
+    ['2026-05-29', '2026-05-29'],
+    ['2026-05-24', '2026-05-31'],
+    ['2026-04-30', '2026-05-31'],
+    ['2026-02-28', '2026-05-31'],
+    ['2025-11-30', '2026-05-31'],
+  ])
+  expect(presetRange(7, { start: '2026-01-01', end: '2026-01-02' })).toEqual({ start: '2026-01-01', end: '2026-01-02' })
+})

@@ -1,0 +1,74 @@
+import type { Page } from '@playwright/test'
+import { expect, signIn, test } from './office'
+
+const openList = (page: Page, menuItem: string) =>
+  page.getByRole('button', { name: menuItem, exact: true }).last().click()
+const cards = (page: Page) => page.getByRole('article')
+const count = (page: Page) => page.getByText('单据条数：')
+
+test('a list is scrolled to its end, searched, and pulled down for what is new', async ({ page, office }) => {
+  await signIn(page)
+  await openList(page, '其他入库')
+  await expect(count(page)).toHaveText('单据条数：20')
+  await cards(page).last().scrollIntoViewIfNeeded()
+  await expect(page.getByText('没有更多了')).toBeVisible()
+  const all = await cards(page).count()
+  expect(all).toBeGreaterThan(20)
+
+  await page.getByRole('button', { name: '更多条件' }).click()
+  await expect(page.getByRole('button', { name: '请选择入库仓库' })).toBeDisabled()
+  await page.getByRole('button', { name: '请选择入库机构' }).click()
+  const organisations = page.getByRole('dialog', { name: '选择入库机构' })
+  await organisations.getByRole('searchbox').fill('人民路店')
+  await organisations.getByRole('searchbox').press('Enter')
+  await expect(organisations.getByRole('listitem')).toHaveCount(1)
+  await organisations.getByText('人民路店').click()
+  await page.getByRole('button', { name: '请选择入库仓库' }).click()
+  await page.getByRole('dialog', { name: '选择仓库' }).getByText('门店仓').click()
+  await page.getByRole('button', { name: '请选择单据状态' }).click()
+  await page.getByRole('button', { name: '已审核' }).click()
+  await expect(cards(page)).toHaveCount(all)
+  await page.getByRole('button', { name: '查询' }).click()
+  await expect(cards(page).filter({ hasNotText: '人民路店（门店仓）' })).toHaveCount(0)
+  await expect(cards(page).filter({ hasNotText: '已审核' })).toHaveCount(0)
+
+  await page.getByRole('button', { name: '重置' }).click()
+  await page.getByRole('button', { name: '更多条件' }).click()
+  await expect(count(page)).toHaveText('单据条数：20')
+  await office('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'QR-NEW' }, details: [] })
+  const box = (await cards(page).first().boundingBox())!
+  const touch = await page.context().newCDPSession(page)
+  const finger = (type: string, y?: number) =>
+    touch.send('Input.dispatchTouchEvent', { type, touchPoints: y ? [{ x: 150, y }] : [] } as never)
+  await finger('touchStart', box.y + 10)
+  for (let y = 20; y <= 240; y += 20) await finger('touchMove', box.y + 10 + y)
+  await finger('touchEnd')
+  await expect(cards(page).first()).toContainText('QR-NEW')
+})
+
+test('a refused page says why and is asked for again', async ({ page, office }) => {
+  await signIn(page)
+  await office('on', { path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
+  await openList(page, '库存调拨')
+  await expect(page.getByText('暂无数据')).toBeHidden()
+  await page.getByRole('button', { name: '库存服务繁忙' }).click()
+  await expect(count(page)).toHaveText('单据条数：20')
+})
+
+test('a document is deleted after a question; who may only look finds no other button', async ({ page }) => {
+  await signIn(page)
+  await openList(page, '采购入库')
+  const doomed = cards(page).filter({ hasText: '删除' }).first()
+  const number = (await doomed.getByRole('heading').textContent())!
+  await doomed.getByRole('button', { name: '删除' }).click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(page.getByText('删除成功')).toBeVisible()
+  await expect(page.getByText(number)).toHaveCount(0)
+
+  await page.evaluate(() => localStorage.clear())
+  await signIn(page, 'look')
+  await openList(page, '采购入库')
+  await expect(cards(page).first().getByRole('button')).toHaveText(['查看'])
+  await expect(page.getByRole('button', { name: '编辑' })).toHaveCount(0)
+  await expect(page.getByRole('button', { name: '新建单据' })).toHaveCount(0)
+})
