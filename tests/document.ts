@@ -5,6 +5,8 @@ export class DocumentSteps {
   constructor(readonly page: Page) {}
 
   button = (name: string | RegExp) => this.page.getByRole('button', { name, exact: typeof name === 'string' })
+  /** A text on the screen on top: those beneath stay as they were. */
+  text = (text: string | RegExp) => this.page.getByText(text).filter({ visible: true }).first()
   /** The sheet on top: a picker, a popup, a dialog. */
   sheet = (title: string) => this.page.getByRole('dialog', { name: title })
 

@@ -24,10 +24,10 @@ test('other stock-in: scanned, saved, approved, and there again in the list', as
   await document.save()
   await document.audit()
   await page.goBack()
-  const number = (await page.getByText(/^QR\d{8,}$/).textContent()) ?? ''
+  const number = (await document.text(/^QR\d{8,}$/).textContent()) ?? ''
   await page.goBack()
   await expect(page.getByText('其他入库单列表')).toBeVisible()
-  await page.getByText(number).click()
+  await expect(document.text(number)).toBeVisible()
   await page.getByRole('button', { name: '查看' }).first().click()
   await document.button('查看单据明细').click()
   await expect(page.getByText('数量：12.500')).toBeVisible()
@@ -44,11 +44,13 @@ test('a typed document is not left without a question, and a lost save keeps it'
   await document.button(/下一步/).click()
 
   await document.button('选择商品').click()
-  await document.sheet('选择商品').getByText('牙膏').first().click()
+  await document.sheet('选择商品').getByText('百货').click()
+  await document.sheet('选择商品').getByText(/^\d{13}$|\d{13}/).first().click()
   await document.type('3')
   await document.enter()
-  await document.sheet('选择库位').getByRole('button', { name: '选择库位' }).click()
-  await document.sheet('选择库位').last().getByText('A1').first().click()
+  await expect(document.sheet('选择库位').getByLabel('库位')).toBeFocused()
+  await page.keyboard.type('A1')
+  await page.keyboard.press('Enter')
   await expect(page.getByText(/库位：.*A1/)).toBeVisible()
 
   await office('on', { method: 'POST', path: 'vouchers/create', refuse: true })
