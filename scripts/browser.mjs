@@ -25,7 +25,7 @@ export function findBrowser() {
   return [...folders.flatMap(folder => names.map(name => join(folder, name))), ...elsewhere].find(isProgram)
 }
 
-/** The same, but fetches a browser when there is none. */
+/** The same, but installs a browser when there is none. */
 export async function provideBrowser() {
   const found = findBrowser()
   if (found) return found
@@ -33,11 +33,14 @@ export async function provideBrowser() {
   const { chromium } = await import('@playwright/test')
   const own = () => (existsSync(chromium.executablePath()) ? chromium.executablePath() : undefined)
   if (own()) return own()
-  console.log('No Chromium or Chrome here: fetching one …')
-  if (run('npx', ['playwright', 'install', 'chromium']) && own()) return own()
+  console.log('No Chromium or Chrome here: installing one …')
   if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
+    // comes with the libraries it needs, which a fetched one would miss on a bare Debian
     const quiet = { DEBIAN_FRONTEND: 'noninteractive' }
-    if (run('apt-get', ['update'], quiet)) run('apt-get', ['install', '-y', 'chromium'], quiet)
+    run('apt-get', ['update'], quiet)
+    run('apt-get', ['install', '-y', 'chromium'], quiet)
+    if (findBrowser()) return findBrowser()
   }
-  return findBrowser()
+  run('npx', ['playwright', 'install', 'chromium'])
+  return own()
 }
