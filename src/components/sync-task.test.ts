@@ -1,0 +1,34 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { HttpClient, type ResponseEnvelope } from '@/common/http'
+import { overlay } from '@/platform/overlay'
+import { SyncTask } from './sync-task'
+
+const post = vi.spyOn(HttpClient, 'postJSON')
+const get = vi.spyOn(HttpClient, 'get')
+beforeEach(() => {
+  vi.useFakeTimers()
+  post.mockReset().mockResolvedValue({ status: 2000, content: 'task' })
+  get.mockReset()
+})
+afterEach(() => vi.useRealTimers())
+
+async function run(...replies: ResponseEnvelope[]) {
+  for (const reply of replies) get.mockResolvedValueOnce(reply)
+  const task = new SyncTask('7', { elecTagCount: 3, elecScaleCount: 0, hasElecTag: true, hasElecScale: true })
+  void task.start()
+  await vi.advanceTimersByTimeAsync(1000 * replies.length + 10)
+  return { running: task.running, told: task.told, labels: task.labelState, toast: overlay.toast }
+}
+const told = (content: object) => ({ status: 2000, content })
+
+test('a refused progress says nothing of the task, which is followed to its end', async () => {
+  const end = await run(told({ code: 1, step: 1, dzjqState: 1 }), {}, told({ code: 1, step: 4, dzjqState: 2 }))
+  expect(end).toEqual({ running: false, told: 2, labels: 2, toast: '同步完成' })
+  expect(post).toHaveBeenCalledWith(expect.any(String), { voucherId: '7', hasElecTag: true, hasElecScale: false })
+})
+
+test('a failed task and a refused start are told as such', async () => {
+  expect(await run(told({ code: -1, dzjqState: -1 }))).toMatchObject({ running: false, labels: -1, toast: '同步失败' })
+  post.mockResolvedValue({ status: 5000, message: '价签服务未开通' })
+  expect(await run()).toMatchObject({ running: false, labels: -1, toast: '价签服务未开通' })
+})
