@@ -1,0 +1,73 @@
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { findBrowser } from '../scripts/browser.mjs'
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+/** The bars (1) and gaps (0) of an EAN-13 code. */
+function bars(code: string): string {
+  const left = [
+    '0001101',
+    '0011001',
+    '0010011',
+    '0111101',
+    '0100011',
+    '0110001',
+    '0101111',
+    '0111011',
+    '0110111',
+    '0001011',
+  ]
+  const sides = ['LLLLLL', 'LLGLGG', 'LLGGLG', 'LLGGGL', 'LGLLGG', 'LGGLLG', 'LGGGLL', 'LGLGLG', 'LGLGGL', 'LGGLGL']
+  const inverted = (digit: string) => digit.replace(/./g, bit => (bit === '1' ? '0' : '1'))
+  const digits = [...code].map(digit => left[Number(digit)]!)
+  const first = digits
+    .slice(1, 7)
+    .map((digit, at) => (sides[Number(code[0])]![at] === 'L' ? digit : [...inverted(digit)].reverse().join('')))
+  return `101${first.join('')}01010${digits.slice(7).map(inverted).join('')}101`
+}
+
+/** A film of a barcode, for the browser to take for its camera. */
+function film(code: string): string {
+  const [width, height, bar] = [640, 480, 4]
+  const pattern = bars(code)
+  const start = Math.floor((width - pattern.length * bar) / 2)
+  const row = Buffer.alloc(width, 235)
+  for (const [at, bit] of [...pattern].entries())
+    if (bit === '1') row.fill(16, start + at * bar, start + (at + 1) * bar)
+  const blank = Buffer.alloc(width, 235)
+  const lines = Array.from({ length: height }, (_, y) => (y > 120 && y < 360 ? row : blank))
+  const frame = Buffer.concat([Buffer.from('FRAME\n'), ...lines, Buffer.alloc((width * height) / 2, 128)])
+  const file = join(mkdtempSync(join(tmpdir(), 'camera-')), 'barcode.y4m')
+  writeFileSync(file, Buffer.concat([Buffer.from(`YUV4MPEG2 W${width} H${height} F10:1 C420\n`), frame, frame]))
+  return file
+}
+
+test.use({
+  launchOptions: {
+    executablePath: findBrowser(),
+    args: [
+      '--use-fake-ui-for-media-stream',
+      '--use-fake-device-for-media-stream',
+      `--use-file-for-fake-video-capture=${film('6901100000027')}`,
+    ],
+  },
+})
+
+test('the camera reads a barcode, with nothing fetched from elsewhere', async ({ page, baseURL }) => {
+  const foreign: string[] = []
+  page.on('request', request => {
+    if (!request.url().startsWith(baseURL ?? '') && !/^(data|blob):/.test(request.url())) foreign.push(request.url())
+  })
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('其他入库')
+  await document.pick('入库机构', '选择组织机构', '人民路店')
+  await document.pick('入库仓库', '选择仓库', '门店仓')
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+  await document.button('摄像头扫码').click()
+  await expect(document.sheet('设定入库数量')).toContainText('6901100000027')
+  expect(foreign).toEqual([])
+})
