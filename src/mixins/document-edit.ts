@@ -80,6 +80,9 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
     return true
   }
 
+  /** The header fields that name the documents from which the lines were taken: they go when the lines go. */
+  readonly sourceFields: readonly (keyof VoucherHeader)[] = []
+
   private choices = 0
 
   /** Lets the user choose a header row's value. An answer that a later choice has overtaken changes nothing. */
@@ -93,6 +96,7 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
   /** The only way in which a choice changes the document. */
   async apply(change: Change): Promise<boolean> {
     if (change.ask && !(await ask(change.ask))) return false
+    if (change.lines?.length === 0) for (const field of this.sourceFields) Object.assign(this.form, { [field]: '' })
     if (change.header) Object.assign(this.form, change.header)
     if (change.settings) Object.assign(this.settingForm, change.settings)
     if (change.lines) this.tableData = change.lines

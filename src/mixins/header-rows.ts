@@ -6,13 +6,16 @@ import {
   SelectCustomer,
   SelectMerchant,
   SelectPurchase,
+  SelectSupplier,
   SelectWarehouse,
+  type SupplierRow,
   type WarehouseRow,
 } from '@/components/select-model'
 import { open } from '@/platform/dialogs'
 import { sum } from '@/rules/amounts'
 import { batchList } from '@/rules/batches'
 import { hasMovingLocations, locationMark, withoutPlace } from '@/rules/locations'
+import { payDate } from '@/rules/pay-date'
 import { priceBasis, priceBasisText, priceTypes } from '@/rules/price-basis'
 import type { Change, DocumentEditMixin } from './document-edit'
 
@@ -137,6 +140,47 @@ export function batchOut(field: 'batchOut' | 'outBatchOut' = 'batchOut'): Header
     async pick() {
       const option = await open(SelectCustomer, { title: '出库方式', valueList: [...batchList] })
       return option && { header: { [field]: option.value, [`${field}Text`]: option.text } }
+    },
+  }
+}
+
+interface SupplierTerms {
+  /** Which of his price bases counts: the one for goods taken in, or for goods returned. */
+  basis?: 'storeInPrice' | 'storeOutPrice'
+  /** When he is paid, if on a day of the month: this month while the day lies ahead, or always the next. */
+  pays?: 'thisMonthToo' | 'nextMonth' | 'never'
+}
+
+/** What a supplier brings with him: what the document's prices start from, and the day on which he is paid. */
+export function takeSupplier(
+  row: Omit<SupplierRow, 'state'>,
+  { basis = 'storeInPrice', pays = 'thisMonthToo' }: SupplierTerms = {},
+): Change {
+  const thisMonthToo = pays === 'thisMonthToo'
+  const due = pays !== 'never' && { paymentTime: payDate(keyOf(row.balanceMode), row.settlePeriod, { thisMonthToo }) }
+  return {
+    header: { supplierId: row.id, supplierName: row.name, supplierNo: row.no, ...due },
+    settings: { supPriceSetting: keyOf(row[basis]) },
+  }
+}
+
+/** The document's supplier. Choosing one clears the lines after a question, unless `keepsLines` says otherwise. */
+export function supplier({
+  ask = '切换供应商会清空单据明细，是否确认切换?',
+  keepsLines = () => false,
+  ...terms
+}: SupplierTerms & { ask?: string; keepsLines?: (row: SupplierRow) => boolean } = {}): HeaderRow {
+  return {
+    label: '供应商',
+    field: 'supplierName',
+    must: true,
+    async pick(page) {
+      const types = 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT'
+      const row = await open(SelectSupplier, { types, errorState: 'DJ_BUSINESS' })
+      if (!row) return undefined
+      const { header, settings } = takeSupplier(row, terms)
+      const taken = { header: { ...emptied(...page.sourceFields), ...header }, settings }
+      return keepsLines(row) ? taken : { ...taken, ask: page.tableData.length > 0 && ask, lines: [] }
     },
   }
 }
