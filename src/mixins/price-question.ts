@@ -1,0 +1,17 @@
+import { $http, settled } from '@/common/http'
+import { ask } from '@/platform/dialogs'
+import { masked, toast } from '@/platform/overlay'
+import type { VoucherProtocol } from './voucher-protocol'
+
+/**
+ * Once a server task has approved a document: offers to make its prices the goods' default purchase prices, where the
+ * document's settings want that asked.
+ */
+export async function askPurchasePrice({ form, settingForm }: VoucherProtocol): Promise<void> {
+  if (form.state !== 'AUDIT' || !settingForm.storeInOrderChangePurchasePrice) return
+  if (!(await ask('是否将本次明细中的商品采购进价调整为默认进货价'))) return
+  const reply = await settled(
+    masked('加载中', () => $http.post('storeInOrders/saveAuditOrderByStoreIn', { orderId: form.id })),
+  )
+  if (reply?.message) toast(reply.message, 3000)
+}
