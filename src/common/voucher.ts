@@ -78,9 +78,16 @@ export interface VoucherHeader {
   purchaseId?: string
   purchaseName?: string
   orderId?: string
+  orderNo?: string
   orderName?: string
   orderTime?: string
   paymentTime?: string
+  /** The last day on which an order can be received. */
+  validityTime?: string
+  /** How often a perpetual order has been received, and when and by which receipt it was last. */
+  useCount?: Numeric
+  lastStoreDate?: string
+  storeVoucherNo?: string
   count?: Numeric
   amount?: Numeric
   subName?: string
@@ -116,6 +123,11 @@ export interface GoodsLine {
   totalCount?: Numeric
   price?: Numeric
   amount?: Numeric
+  /** Goods that go back at one price and come in again at another. */
+  outPrice?: Numeric
+  outAmount?: Numeric
+  inPrice?: Numeric
+  inAmount?: Numeric
   remark?: string
 
   stockCount?: Numeric
