@@ -1,6 +1,6 @@
 import type { Parameters } from '@/common/http'
 import { cleanDecimal } from '@/common/number-format'
-import { type DateRange, presetRange, TODAY } from '@/common/time-preset'
+import { type DateRange, OWN_RANGE, presetRange, TODAY } from '@/common/time-preset'
 import { Behaviour } from './behaviour'
 
 export type SearchValues = Record<string, string>
@@ -62,6 +62,8 @@ export class SearchForm extends Behaviour {
   }
 
   apply(): void {
+    // "今天" is the day on which the search is started
+    if (this.timeType !== OWN_RANGE) this.range = presetRange(this.timeType)
     this.applied = this.copy()
   }
 
@@ -69,7 +71,7 @@ export class SearchForm extends Behaviour {
   reset(): void {
     const preset = this.options.preset ?? TODAY
     this.values = { ...this.options.values }
-    this.setTime(preset, presetRange(preset))
+    this.timeType = preset
     this.apply()
   }
 
