@@ -9,6 +9,7 @@ import {
   keyOf,
   type LineOperation,
   type LocationSide,
+  type Place,
   type VoucherHeader,
   type VoucherSaveBody,
   type VoucherSettings,
@@ -48,6 +49,9 @@ export interface MenuEntry {
 export interface Note {
   label: string
   text: string
+  /** Stands between the two in place of a colon. */
+  icon?: string
+  colour?: string
 }
 
 /**
@@ -160,14 +164,19 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
 
   // ---- where the goods lie ----
 
+  /** The warehouse that a line's goods lie in, or are taken from; without a line, the document's own. */
+  placeOf(_line?: GoodsLine): Place {
+    return this.form
+  }
+
   /** Whether a line has to name the batch that it takes from. */
   checkBatch(_line?: GoodsLine): boolean {
     return false
   }
 
   /** The warehouses in which a line must name its storage location. */
-  locationSides(_line?: GoodsLine): LocationSide[] {
-    const { locationManage, warehouseId = '' } = this.form
+  locationSides(line?: GoodsLine): LocationSide[] {
+    const { locationManage, warehouseId = '' } = this.placeOf(line)
     return hasMovingLocations(locationManage) ? [{ label: '', warehouseId, title: '' }] : []
   }
 
@@ -178,11 +187,11 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
 
   /** Where the lookup by code searches, and how many rows it takes. */
   protected lookupScope(): Parameters {
-    return { 'page.size': 10, orgId: this.form.merchantId, warehouseId: this.form.warehouseId }
+    return { 'page.size': 10, orgId: this.form.merchantId, warehouseId: this.placeOf().warehouseId }
   }
   /** Where the goods picker searches. */
   pickerScope(): Parameters {
-    return { orgId: this.form.merchantId, warehouseId: this.form.warehouseId }
+    return { orgId: this.form.merchantId, warehouseId: this.placeOf().warehouseId }
   }
   /** Further properties of the goods picker. */
   pickerOptions(): Record<string, unknown> {
@@ -203,6 +212,10 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
   /** Whether goods can only be found among the lines that the document already has. */
   get inDocument(): boolean {
     return false
+  }
+  /** Whether the goods picker is out of reach. */
+  get hidesPicker(): boolean {
+    return this.inDocument
   }
   /** Whether a line may be taken out. */
   mayDelete(_line: GoodsLine): boolean {
@@ -382,6 +395,12 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
   protected isZero(line: GoodsLine): boolean {
     return toNumber(line.count) <= 0
   }
+  /** The lines without a quantity that the user is asked about. */
+  protected zeroLines(lines: readonly GoodsLine[], _action: Action): GoodsLine[] {
+    return this.zeroTitle ? lines.filter(line => this.isZero(line)) : []
+  }
+  /** What is said of a document without lines. */
+  protected readonly noLines: string = '请录入商品'
 
   /** What the family's save sends in its header beyond the header itself. */
   protected extras(): Partial<VoucherHeader> {
@@ -409,7 +428,7 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
     if (!this.maySubmit()) return
     const refusal =
       this.firstMissing(this.saveChecks) ??
-      (this.tableData.length === 0 ? '请录入商品' : undefined) ??
+      (this.tableData.length === 0 ? this.noLines : undefined) ??
       firstOf(this.tableData, line => this.refuseSave(line))
     if (refusal) {
       toast(refusal, 3000)
@@ -419,7 +438,7 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
     try {
       const body = this.compose(action)
       if (!(await this.confirmSave(body, action))) return
-      const zero = this.zeroTitle ? body.details.filter(line => this.isZero(line)) : []
+      const zero = this.zeroLines(body.details, action)
       if (zero.length > 0 && !(await this.dropZeroLines(body, zero, action))) return
       await this.mulitiAudit(body, action)
     } finally {
@@ -429,7 +448,7 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
 
   private compose(action: Action): VoucherSaveBody {
     return {
-      voucher: { ...this.form, ...this.extras(), state: action },
+      voucher: { ...this.form, state: action, ...this.extras() },
       details: this.sentLines().map(line =>
         line.goodsType && typeof line.goodsType === 'object' ? { ...line, goodsType: keyOf(line.goodsType) } : line,
       ),
