@@ -1,0 +1,73 @@
+// @vitest-environment happy-dom
+// @vitest-environment-options { "settings": { "enableIframePageLoading": true } }
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createApp, h, nextTick } from 'vue'
+import App from './App.vue'
+import { findRoute, titles } from './common/routes'
+import { settings } from './common/settings'
+import NotBuilt from './components/NotBuilt.vue'
+import Pages from './components/Pages.vue'
+import { pressBack } from './platform/back-key'
+import { push, relaunch, screens, setUpNavigation } from './platform/navigation'
+
+Object.assign(settings, { privacyAgreement: 'about:blank' })
+vi.stubGlobal('fetch', async () => new Response('{"status":5000}'))
+const problems: unknown[] = []
+const app = createApp(App)
+app.config.errorHandler = error => problems.push(error)
+app.mount(document.body)
+
+beforeEach(() => setUpNavigation({ findRoute, leaveApp: () => {} }))
+
+/** A button of the screen on top, which comes last. */
+const button = (name: string) =>
+  [...document.querySelectorAll('button')].findLast(
+    element => (element.getAttribute('aria-label') ?? element.textContent) === name,
+  )
+
+test('every route opens a screen; what is not built yet shows its title and no more', { timeout: 60_000 }, async () => {
+  expect(titles.size).toBe(154)
+  for (const [path, title] of titles) {
+    await relaunch(path)
+    await nextTick()
+    expect(screens.map(screen => screen.path)).toEqual([path])
+    if (screens[0]?.component !== NotBuilt) continue
+    expect(document.querySelector('h1')?.textContent).toBe(title)
+    expect(document.querySelector('main')?.textContent).toBe('暂无数据')
+  }
+  expect(problems).toEqual([])
+})
+
+// a click in the very moment of drawing is taken for an older one
+const drawn = () => new Promise(resolve => setTimeout(resolve, 5))
+
+test('the back key does what the back entry does, after closing the drop-down menu', async () => {
+  const close = vi.fn()
+  const save = vi.fn()
+  const editor = () =>
+    h(
+      Pages,
+      { isBack: true, title: '入库单', onClose: close },
+      { statusBar: () => h('button', { onClick: save }, '保存') },
+    )
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => editor }), leaveApp: () => {} })
+  await push('/editor')
+  await drawn()
+
+  button('更多')?.click()
+  await drawn()
+  expect(button('保存')).toBeDefined()
+  pressBack()
+  await drawn()
+  expect([button('保存'), close.mock.calls.length]).toEqual([undefined, 0])
+
+  button('更多')?.click()
+  await drawn()
+  button('保存')?.click()
+  await drawn()
+  expect([save.mock.calls.length, button('保存')]).toEqual([1, undefined])
+
+  pressBack()
+  button('返回')?.click()
+  expect([close.mock.calls.length, screens.length]).toEqual([2, 2])
+})

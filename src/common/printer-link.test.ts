@@ -1,0 +1,30 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { bluetooth } from '@/platform/bluetooth'
+import { storage } from '@/platform/storage'
+
+const connected = vi.spyOn(bluetooth, 'connectedDevices')
+const onLinkChange = vi.spyOn(bluetooth, 'onLinkChange')
+
+const { blueDevice, checkPrinterLink, printerLink, setPrinter } = await import('./printer-link')
+const report = onLinkChange.mock.lastCall![0]
+const link = () => [printerLink.blueState, storage.get('blueState'), blueDevice()?.deviceId]
+
+beforeEach(() => setPrinter({ deviceId: 'P1', name: 'Label' }))
+
+test('only the end of the printer’s own link counts, and it forgets the printer', () => {
+  report('scale', false)
+  expect(link()).toEqual(['1', '1', 'P1'])
+  report('P1', false)
+  expect(link()).toEqual(['0', '0', undefined])
+  report('P1', true)
+  expect(link()).toEqual(['0', '0', undefined])
+})
+
+test('the phone’s list of linked devices decides, not what was stored', async () => {
+  connected.mockResolvedValue(['scale', 'P1'])
+  await checkPrinterLink()
+  expect(link()).toEqual(['1', '1', 'P1'])
+  connected.mockRejectedValue(new Error('Bluetooth is off'))
+  await checkPrinterLink()
+  expect(link()).toEqual(['0', '0', undefined])
+})
