@@ -107,6 +107,12 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
     if (this.focusEmpties) this.write('')
   }
 
+  /** A new line takes its quantity at once. */
+  focusFirst(): void {
+    const first = this.fields().find(field => field.typed)
+    if (this.isNew && first) this.bindFocus(first)
+  }
+
   private write(value: unknown): void {
     Object.assign(this.goodMsg, { [this.focusKey]: value })
   }
@@ -135,17 +141,16 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
       const count = fromSmallUnits(line[this.smallUnit], line.ratio)
       if (count !== undefined) line.count = count
     }
-    if (!isSet(line.count)) return
+    // a quantity that was emptied counts as none; where none was ever given there is nothing to work out
+    if (line.count !== '' && !isSet(line.count)) return
     if (this.smallUnit && changed !== this.smallUnit) line[this.smallUnit] = smallUnits(line.count, line.ratio)
     if (changed !== 'amount') line.amount = amountOf(line.count, line.price)
   }
 
-  /** Brings the figures into agreement before the line is handed back. */
-  protected settle(): void {
+  /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */
+  settle(): void {
     Object.assign(this.goodMsg, agreePrice(this.goodMsg, this.countFromAmount))
-    if (this.smallUnit && isSet(this.goodMsg.count)) {
-      this.goodMsg[this.smallUnit] = smallUnits(this.goodMsg.count, this.goodMsg.ratio)
-    }
+    if (this.smallUnit) this.goodMsg[this.smallUnit] = smallUnits(this.goodMsg.count, this.goodMsg.ratio)
   }
 
   /** What keeps the popup from ending. */
