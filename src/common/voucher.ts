@@ -42,8 +42,18 @@ export interface CostEntry {
   [field: string]: unknown
 }
 
+/** A warehouse as a document's header knows it, or a line that has a warehouse of its own. */
+export interface Place {
+  warehouseId?: string
+  warehouseName?: string
+  locationManage?: Numeric
+  hasBatch?: boolean
+  /** The warehouse's own way of choosing outgoing batches. */
+  warehouseBatchOutWay?: string
+}
+
 /** A document's header: what the editors read and write of it. The server's other fields ride along. */
-export interface VoucherHeader {
+export interface VoucherHeader extends Place {
   id?: string
   no?: string | null
   state?: VoucherState
@@ -52,11 +62,6 @@ export interface VoucherHeader {
 
   merchantId?: string
   merchantName?: string
-  warehouseId?: string
-  warehouseName?: string
-  locationManage?: Numeric
-  hasBatch?: boolean
-  warehouseBatchOutWay?: string
   /** How outgoing batches are chosen: the document's own choice. */
   batchOut?: string
   batchOutText?: string
@@ -101,7 +106,7 @@ export interface VoucherHeader {
 }
 
 /** One line of a document. Lines are never changed in place: an edited line is a new record. */
-export interface GoodsLine {
+export interface GoodsLine extends Place {
   id?: string
   goodsId?: string
   goodsItemId?: string
@@ -154,8 +159,6 @@ export interface GoodsLine {
   batchVoucherNo?: string
   batchVoucherType?: string
 
-  warehouseId?: string
-  warehouseName?: string
   locationId?: string
   locationName?: string
   locationNo?: string

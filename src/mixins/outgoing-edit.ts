@@ -3,13 +3,6 @@ import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { batchChoice, effectiveBatchOutWay, needsBatch } from '@/rules/batches'
 import { DocumentEditMixin, type Note } from './document-edit'
 
-/** A warehouse as far as the batches of its goods depend on it. */
-export interface Place {
-  warehouseId: string
-  hasBatch: boolean
-  batchOutWay: string
-}
-
 /** The editor of a document that takes goods out of a warehouse, from a named batch where the rules ask for one. */
 export abstract class OutgoingEditMixin extends DocumentEditMixin {
   /** What is said of a line that takes more than its batch holds: "报损货量不能大于批次库存量". */
@@ -19,15 +12,10 @@ export abstract class OutgoingEditMixin extends DocumentEditMixin {
   /** The header field that holds the document's own choice of batches. */
   readonly batchOutField: 'batchOut' | 'outBatchOut' = 'batchOut'
 
-  /** Where a line's goods are taken from. */
-  placeOf(_line?: GoodsLine): Place {
-    const { warehouseId = '', hasBatch, warehouseBatchOutWay = '' } = this.form
-    return { warehouseId, hasBatch: Boolean(hasBatch), batchOutWay: warehouseBatchOutWay }
-  }
-
   override checkBatch(line?: GoodsLine): boolean {
-    const { hasBatch, batchOutWay } = this.placeOf(line)
-    return hasBatch && needsBatch(this.settingForm.settingBatchOut, this.form[this.batchOutField], batchOutWay)
+    const { hasBatch, warehouseBatchOutWay } = this.placeOf(line)
+    if (!hasBatch) return false
+    return needsBatch(this.settingForm.settingBatchOut, this.form[this.batchOutField], warehouseBatchOutWay)
   }
 
   protected override initFormTable(): void {
@@ -48,7 +36,7 @@ export abstract class OutgoingEditMixin extends DocumentEditMixin {
   }
 
   protected override extras(): Partial<VoucherHeader> {
-    return { batchOutWay: effectiveBatchOutWay(this.form[this.batchOutField], this.placeOf().batchOutWay) }
+    return { batchOutWay: effectiveBatchOutWay(this.form[this.batchOutField], this.placeOf().warehouseBatchOutWay) }
   }
 
   override get noteLines(): number {
