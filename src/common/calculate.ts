@@ -3,6 +3,16 @@ import { toNumber } from './number-format'
 
 const exact = (value: unknown) => new Big(toNumber(value))
 
+const SCALE = 10_000
+
+/** a × b. Figures of up to four decimals, as nearly all are, multiply exactly as whole numbers: a long document has many. */
+function product(a: number, b: number): number {
+  const [scaledA, scaledB] = [Math.round(a * SCALE), Math.round(b * SCALE)]
+  const scaled = scaledA * scaledB
+  const whole = scaledA / SCALE === a && scaledB / SCALE === b && Number.isSafeInteger(scaled)
+  return whole ? scaled / SCALE ** 2 : new Big(a).times(b).toNumber()
+}
+
 /** Decimal arithmetic on numbers and their texts; an empty operand counts as 0. Division by zero gives NaN. */
 export const $calculate = {
   /** a + b */
@@ -10,7 +20,7 @@ export const $calculate = {
   /** a − b */
   jian: (a: unknown, b: unknown): number => exact(a).minus(exact(b)).toNumber(),
   /** a × b */
-  cheng: (a: unknown, b: unknown): number => exact(a).times(exact(b)).toNumber(),
+  cheng: (a: unknown, b: unknown): number => product(toNumber(a), toNumber(b)),
   /** a ÷ b */
   chu: (a: unknown, b: unknown): number => (toNumber(b) === 0 ? Number.NaN : exact(a).div(exact(b)).toNumber()),
 }

@@ -47,6 +47,8 @@ test.each([
 test('decimal arithmetic is exact, with empty operands as zero', () => {
   expect($calculate.jia(0.1, '0.2')).toBe(0.3)
   expect($calculate.jian('1', 0.9)).toBe(0.1)
+  expect($calculate.cheng(4.1368, '12.5')).toBe(51.71)
+  expect($calculate.cheng(0.00001, 3)).toBe(0.00003)
   expect($calculate.cheng('1.005', 100)).toBe(100.5)
   expect($calculate.chu(3, '')).toBeNaN()
   expect($calculate.jia('', undefined)).toBe(0)

@@ -1,0 +1,145 @@
+const SIZES = [1_000, 10_000]
+const GOAL = 50
+
+/** In the page: the longest time for which nothing else could run while `work` was going on. */
+function watchBlocks() {
+  window.block = { longest: 0, last: performance.now() }
+  const channel = new MessageChannel()
+  channel.port1.onmessage = () => {
+    const now = performance.now()
+    window.block.longest = Math.max(window.block.longest, now - window.block.last)
+    window.block.last = now
+    channel.port2.postMessage(0)
+  }
+  channel.port2.postMessage(0)
+}
+
+/**
+ * In the page: hands over the document's reply when it has been at rest, and answers a save at once. What the test
+ * tool itself does with ten megabytes on their way through the network would count as the app's time otherwise.
+ */
+function answerFromMemory() {
+  const { fetch } = window
+  window.fetch = async (address, init) => {
+    if (init?.method === 'POST' && /vouchers\/create$/.test(address))
+      return new Response('{"status":500,"message":"-"}')
+    if (!/\/update\?/.test(address)) return fetch(address, init)
+    window.reply = await (await fetch(address, init)).text()
+    await new Promise(resolve => setTimeout(resolve, 500))
+    window.block.longest = 0
+    return new Response(window.reply)
+  }
+}
+
+/** In the page: the same document through the browser's own reading and writing alone. */
+async function plainJson() {
+  const held = async work => {
+    const runs = []
+    for (let i = 0; i < 5; i++) {
+      await new Promise(resolve => setTimeout(resolve, 100))
+      window.block.longest = 0
+      await work()
+      await new Promise(resolve => setTimeout(resolve, 20))
+      runs.push(window.block.longest)
+    }
+    return runs.sort((a, b) => a - b)[2]
+  }
+  const record = JSON.parse(window.reply)
+  return {
+    read: await held(async () => JSON.parse(await new Response(window.reply).text())),
+    write: await held(() => new Request('/', { method: 'POST', body: JSON.stringify(record) })),
+  }
+}
+
+async function signedIn(browser, address, desk) {
+  const context = await browser.newContext({
+    viewport: { width: 390, height: 844 },
+    extraHTTPHeaders: { 'X-Office-Desk': desk },
+  })
+  const page = await context.newPage()
+  await page.goto(address)
+  await page.getByLabel('商户编号').fill('800001')
+  await page.getByLabel('请输入用户账号').fill('lin')
+  await page.getByLabel('请输入用户密码').fill('123456')
+  await page.getByLabel('已阅读并同意').check()
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+  return page
+}
+
+async function measure(browser, address, lines) {
+  const page = await signedIn(browser, address, `bench ${lines}`)
+  const office = (order, data) => page.request.post(`${address}management/__office/${order}`, { data })
+  await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
+  await office('document', {
+    voucherType: 'SL_OTHER_IN',
+    voucher: { merchantId: '111', warehouseId: '1111', purchaseId: '1', orderTime: '2026-12-01' },
+    lines,
+  })
+  await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
+  await page.evaluate(watchBlocks)
+  await page.evaluate(answerFromMemory)
+
+  const times = {}
+  const step = async (name, work) => {
+    await page.waitForTimeout(300)
+    await page.evaluate(() => {
+      window.block.longest = 0
+    })
+    await work()
+    await page.waitForTimeout(100)
+    times[name] = await page.evaluate(() => window.block.longest)
+  }
+
+  await step('reading the reply', async () => {
+    await page.getByRole('button', { name: '编辑' }).first().click()
+    await page
+      .getByRole('button', { name: /下一步/ })
+      .and(page.locator(':enabled'))
+      .waitFor()
+  })
+  const row = at => page.locator('.line').nth(at)
+  await step('drawing the first rows', async () => {
+    await page.getByRole('button', { name: /下一步/ }).click()
+    await row(0).waitFor()
+  })
+  await step('scrolling', () =>
+    page.evaluate(async () => {
+      const list = document.querySelector('.rows').parentElement
+      for (let frame = 0; frame < 120; frame++) {
+        list.scrollTop += frame < 60 ? 150 : 4000
+        await new Promise(requestAnimationFrame)
+      }
+      list.scrollTop = 0
+    }),
+  )
+  const enter = () => page.getByRole('button', { name: '确认' }).last().click()
+  await row(0).click()
+  await page.getByRole('button', { name: '单价' }).click()
+  await step('storing an edited line', enter)
+  await page.getByLabel('扫描商品条码').fill('6901100000027')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: '5', exact: true }).last().click()
+  await step('appending a line', enter)
+  await step('building the save body', async () => {
+    await page.getByRole('button', { name: '保存单据' }).click()
+    await page.getByText('-', { exact: true }).waitFor()
+  })
+  const json = await page.evaluate(plainJson)
+  await page.context().close()
+  return { times, json }
+}
+
+/** A document's editor, from a thousand lines to ten thousand, beside the browser's own reading and writing of JSON. */
+export async function bench({ browser, address }) {
+  const results = []
+  for (const lines of SIZES) results.push(await measure(browser, address, lines))
+  const show = milliseconds => `${milliseconds.toFixed(0).padStart(6)} ms`
+
+  console.log(`\nThe longest that a document's editor holds up the page (goal: ${GOAL} ms besides the browser's JSON)`)
+  console.log(`  ${''.padEnd(26)}${SIZES.map(lines => `${lines} lines`.padStart(14)).join('')}`)
+  const row = (name, figure) =>
+    console.log(`  ${name.padEnd(26)}${results.map(one => show(figure(one)).padStart(14)).join('')}`)
+  for (const name of Object.keys(results[0].times)) row(name, one => one.times[name])
+  row('(reading JSON, no app)', one => one.json.read)
+  row('(writing JSON, no app)', one => one.json.write)
+}
