@@ -93,10 +93,10 @@ export const pickWarehouse = (page: Page, searchForm?: Parameters) =>
   open(SelectWarehouse, { merchantId: page.form.merchantId, errorState: 'DISABLED', searchForm })
 
 /**
- * The document's warehouse. It clears the lines after a question always, or only for a warehouse with moving locations,
- * or never. Lines that stay lose the locations and batches of the old one.
+ * The document's warehouse. It clears the lines after a question always, or only where it replaces another one, or has
+ * moving locations, or never. Lines that stay lose the locations and batches of the old one.
  */
-export function warehouse(label: string, clearsLines: 'always' | 'moving' | 'never' = 'always'): HeaderRow {
+export function warehouse(label: string, clearsLines: 'always' | 'another' | 'moving' | 'never' = 'always'): HeaderRow {
   return {
     label,
     field: 'warehouseName',
@@ -107,9 +107,14 @@ export function warehouse(label: string, clearsLines: 'always' | 'moving' | 'nev
       const row = await pickWarehouse(page)
       if (!row) return undefined
       const header = takeWarehouse(row)
-      if (clearsLines === 'always' || (clearsLines === 'moving' && hasMovingLocations(row.locationManage))) {
-        return { ask: ASK_WAREHOUSE, lines: [], header }
+      const { warehouseId } = page.form
+      const clears = {
+        always: true,
+        another: Boolean(warehouseId) && warehouseId !== row.id,
+        moving: hasMovingLocations(row.locationManage),
+        never: false,
       }
+      if (clears[clearsLines]) return { ask: ASK_WAREHOUSE, lines: [], header }
       return { header, lines: linesMovedTo(page, row.id) }
     },
   }
@@ -144,7 +149,7 @@ export function batchOut(field: 'batchOut' | 'outBatchOut' = 'batchOut'): Header
   }
 }
 
-interface SupplierTerms {
+export interface SupplierTerms {
   /** Which of his price bases counts: the one for goods taken in, or for goods returned. */
   basis?: 'storeInPrice' | 'storeOutPrice'
   /** When he is paid, if on a day of the month: this month while the day lies ahead, or always the next. */

@@ -1,5 +1,5 @@
 import { $http, type Parameters, settled } from '@/common/http'
-import { toNumber } from '@/common/number-format'
+import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
 import SupNoEqGoods from '@/components/SupNoEqGoods.vue'
 import { ask, open } from '@/platform/dialogs'
@@ -20,6 +20,9 @@ export abstract class PurchaseEditMixin extends OutgoingEditMixin {
   abstract readonly fetchHint: string
   /** Goods with an open order are asked about before a save. */
   readonly asksNoArrival: boolean = true
+  /** A code finds only the supplier's own goods, also where the settings allow others. */
+  readonly findsOwnOnly: boolean = false
+  override readonly overBatch: string = ''
 
   override readonly searchForm: Parameters = {
     noState: 'DISABLED,STOPSALE,STOPBUY',
@@ -33,18 +36,19 @@ export abstract class PurchaseEditMixin extends OutgoingEditMixin {
   }
 
   protected override lookupScope(): Parameters {
-    const { supplierId, merchantId: orgId, warehouseId } = this.form
-    return {
-      'page.size': 10,
-      orderSupplierId: supplierId,
-      supplierId: this.locked ? supplierId : '',
-      orgId,
-      warehouseId,
-    }
+    const { supplierId } = this.form
+    const scope = super.lookupScope()
+    if (this.findsOwnOnly) return { ...scope, supplierId }
+    return { ...scope, orderSupplierId: supplierId, supplierId: this.locked ? supplierId : '' }
   }
 
   override pickerOptions(): Record<string, unknown> {
     return { stockValue: 'stockCount', hiddenSupplier: this.locked }
+  }
+
+  /** A line's amount is the one that was entered. */
+  override lineFigures(line: GoodsLine): readonly [string, string, string] {
+    return [countFormat(line.count), priceFormat(line.price), money(line.amount)]
   }
 
   /** The prices that a goods starts from. */
