@@ -61,7 +61,7 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
   readonly focusEmpties: boolean = false
   /** Whether an amount and a price can give the missing quantity. */
   readonly countFromAmount: boolean = false
-  /** Whether the line may need a production date. */
+  /** Whether goods with a shelf life get their production date here. */
   readonly needsDate: boolean = false
   /** What the quantity of a line may not exceed its batch's by, as a message; empty when it isn't limited. */
   readonly overBatch: string = ''
@@ -153,17 +153,16 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
     if (this.smallUnit) this.goodMsg[this.smallUnit] = smallUnits(this.goodMsg.count, this.goodMsg.ratio)
   }
 
+  /** Whether the line may not go without its production date. */
+  get mustDate(): boolean {
+    const asked = this.needsDate && Boolean(this.page.settingForm.voucherQualityPeriod)
+    return asked && toNumber(this.goodMsg.qualityPeriod) > 0
+  }
+
   /** What keeps the popup from ending. */
   protected refusal(): string | undefined {
-    const { goodMsg: line, page } = this
-    if (
-      this.needsDate &&
-      page.settingForm.voucherQualityPeriod &&
-      toNumber(line.qualityPeriod) > 0 &&
-      !line.productTime
-    ) {
-      return '请选择生产日期'
-    }
+    const line = this.goodMsg
+    if (this.mustDate && !line.productTime) return '请选择生产日期'
     if (!this.hasBatch) return undefined
     if (!line.batchNo) return '请选择批次号'
     return this.overBatch && toNumber(line.count) > toNumber(line.batchStockCount) ? this.overBatch : undefined
