@@ -381,10 +381,16 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
   lineTone(_line: GoodsLine): 'missing' | 'differs' | '' {
     return ''
   }
+  get totalCount(): number {
+    return sum(this.tableData, line => toNumber(line.count))
+  }
+  get totalAmount(): number {
+    return sum(this.tableData, lineAmount)
+  }
   get totals(): Note[] {
     return [
-      { label: '数量', text: countFormat(sum(this.tableData, line => toNumber(line.count))) },
-      { label: '金额', text: money(sum(this.tableData, lineAmount)) },
+      { label: '数量', text: countFormat(this.totalCount) },
+      { label: '金额', text: money(this.totalAmount) },
     ]
   }
 
