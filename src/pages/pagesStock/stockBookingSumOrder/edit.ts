@@ -1,0 +1,38 @@
+import type { Action, GoodsLine } from '@/common/voucher'
+import { CollectEditMixin, collectedFor } from '@/mixins/collect-edit'
+import type { Check } from '@/mixins/document-edit'
+
+/** The goods that an organisation orders for one of its warehouses. */
+export class StockBookingSumOrder extends CollectEditMixin {
+  readonly voucherType = 'SL_PURCHASE_COLLECT'
+  readonly title = '订货采集单'
+  readonly permission = 'stockBookingSumOrder'
+  readonly settingPrefix = 'purchaseCollect'
+  override readonly zeroTitle = '订货'
+  override readonly supplierTypes = 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT'
+  override readonly sourceFields = ['orderId', 'orderName', 'orderNo'] as const
+
+  readonly headerRows = collectedFor('another')
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择采集机构'],
+    ['title', '请输入单据摘要'],
+    ['warehouseId', '请选择采集仓库'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks: readonly Check[] = [['warehouseId', '请选择仓库']]
+
+  override readonly searchForm = {
+    noState: 'DISABLED,STOPBUY',
+    hasManageStock: true,
+    returnStock: true,
+    returnCentre: true,
+  }
+  protected override lookupScope() {
+    return { ...super.lookupScope(), 'page.size': 8 }
+  }
+
+  /** Goods may be noted down before anybody knows how many are needed. */
+  protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
+    return action === 'AUDIT' ? super.zeroLines(lines, action) : []
+  }
+}
