@@ -177,6 +177,15 @@ export interface GoodsLine extends Place {
   supplierIds?: string
   hasSupplierGoods?: boolean
   noArrival?: Numeric | boolean
+
+  /** How a store gets the goods: 1 from a distribution centre, 2 from a supplier, 3 either way. */
+  deliveryMode?: Numeric
+  /** Which of the two ways this line goes. */
+  goodsDeliveryMode?: Numeric
+  deliveryPrice?: Numeric
+  centreId?: string
+  centreNo?: string
+  centreName?: string
 }
 
 /** A document type's settings: numbers and yes/no as such, the rest as text. */

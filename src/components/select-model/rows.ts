@@ -53,7 +53,6 @@ export interface GoodsRow extends GoodsLine {
   name: string
   state?: Enumerated
   enableSelect?: boolean
-  deliveryPrice?: Numeric
 }
 
 export interface CategoryNode extends NamedRow {
