@@ -12,8 +12,10 @@ import './styles/base.css'
 storage.set('requestUrl', settings.serverAddress)
 setUpNavigation({ findRoute, leaveApp: () => runtime.quit() })
 listenForBackKey()
-createApp(App).mount('#app')
 
 void launch()
-void show().then(() => relaunch('/pages/index/index'))
 runtime.onShow(() => void show())
+await show()
+await relaunch('/pages/index/index')
+// until now the page shows the start screen of index.html
+createApp(App).mount('#app')
