@@ -1,0 +1,20 @@
+import { attachments, remark, text } from '@/mixins/header-rows'
+import { orderedFrom, PurchaseOrderMixin } from '@/mixins/purchase-order'
+
+/** A standing order to a supplier, which is received again and again. */
+export class ContinueBookingOrder extends PurchaseOrderMixin {
+  readonly voucherType = 'SL_PURCHASE_SUSTAINABLE_ORDER'
+  readonly title = '永续订货单'
+  readonly permission = 'continueBookingOrder'
+  readonly smallUnit = undefined
+  override readonly sourceFields = ['orderId', 'orderNo', 'orderName'] as const
+
+  readonly headerRows = [
+    ...orderedFrom({ pays: 'never' }),
+    remark,
+    text('使用次数', 'useCount'),
+    text('末次日期', 'lastStoreDate'),
+    text('末次单号', 'storeVoucherNo'),
+    attachments,
+  ]
+}

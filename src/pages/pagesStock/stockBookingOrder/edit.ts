@@ -1,0 +1,26 @@
+import { DateHelper } from '@/common/date-helper'
+import { attachments, date, remark } from '@/mixins/header-rows'
+import { orderedFrom, PurchaseOrderMixin } from '@/mixins/purchase-order'
+
+/** Goods ordered from a supplier, to be received by a day that the order names. */
+export class StockBookingOrder extends PurchaseOrderMixin {
+  readonly voucherType = 'SL_PURCHASE_ORDER'
+  readonly title = '采购订货单'
+  readonly permission = 'stockBookingOrder'
+  readonly smallUnit = 'totalCount'
+
+  readonly headerRows = [...orderedFrom(), date('订货日期'), date('有效日期', 'validityTime'), remark, attachments]
+
+  override get searchable() {
+    return !this.readonly
+  }
+
+  protected override initFormTable() {
+    super.initFormTable()
+    if (!this.selectId) this.form.validityTime = new DateHelper().add(7, 'days').format()
+  }
+
+  protected override lookupScope() {
+    return { ...super.lookupScope(), 'page.size': 8 }
+  }
+}
