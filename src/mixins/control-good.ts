@@ -205,7 +205,7 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
 
   /** The warehouse and organisation whose batches are offered. */
   protected batchScope(): { merchantId?: string; warehouseId?: string } {
-    return { merchantId: this.page.form.merchantId, warehouseId: this.page.form.warehouseId }
+    return { merchantId: this.page.form.merchantId, warehouseId: this.page.placeOf(this.goodMsg).warehouseId }
   }
 
   async pickBatch(): Promise<void> {

@@ -453,8 +453,9 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
   }
 
   private compose(action: Action): VoucherSaveBody {
+    const { costList } = this.settingForm
     return {
-      voucher: { ...this.form, state: action, ...this.extras() },
+      voucher: { ...this.form, ...(costList && { costDetails: costList }), state: action, ...this.extras() },
       details: this.sentLines().map(line =>
         line.goodsType && typeof line.goodsType === 'object' ? { ...line, goodsType: keyOf(line.goodsType) } : line,
       ),

@@ -1,6 +1,6 @@
 import type { Parameters } from '@/common/http'
 import { toNumber } from '@/common/number-format'
-import { type CostEntry, type GoodsLine, keyOf, type VoucherHeader, type VoucherSettings } from '@/common/voucher'
+import { type GoodsLine, keyOf, type Place, type VoucherHeader } from '@/common/voucher'
 import SelectExpense from '@/components/SelectExpense.vue'
 import {
   SelectCustomer,
@@ -49,7 +49,7 @@ export const ASK_WAREHOUSE = '切换仓库会清空单据明细以及所选择�
 export const emptied = (...fields: Field[]): Partial<VoucherHeader> =>
   Object.fromEntries(fields.map(field => [field, '']))
 
-export const warehouseFields: readonly Field[] = [
+export const warehouseFields: readonly (keyof Place)[] = [
   'warehouseId',
   'warehouseName',
   'locationManage',
@@ -80,8 +80,8 @@ export function organisation(
   }
 }
 
-/** What a warehouse row brings into the header of a document with one warehouse. */
-export const takeWarehouse = (row: WarehouseRow): Partial<VoucherHeader> => ({
+/** What a warehouse row brings into a header, or into a line that has a warehouse of its own. */
+export const takeWarehouse = (row: WarehouseRow): Place => ({
   warehouseId: row.id,
   warehouseName: row.name,
   locationManage: row.locationManage,
@@ -94,9 +94,15 @@ export const pickWarehouse = (page: Page, searchForm?: Parameters) =>
 
 /**
  * The document's warehouse. It clears the lines after a question always, or only where it replaces another one, or has
- * moving locations, or never. Lines that stay lose the locations and batches of the old one.
+ * moving locations (or the lines came from other documents), or never. Lines that stay lose the locations and batches of the old one. A document with more than
+ * one warehouse names the `fields` in which it keeps what `warehouseFields` list, in that order.
  */
-export function warehouse(label: string, clearsLines: 'always' | 'another' | 'moving' | 'never' = 'always'): HeaderRow {
+export function warehouse(
+  label: string,
+  clearsLines: 'always' | 'another' | 'moving' | 'never' = 'always',
+  fields: readonly Field[] = warehouseFields,
+): HeaderRow {
+  const [id, name, locationManage] = fields as [Field, Field, Field]
   return {
     label,
     field: 'warehouseName',
@@ -106,8 +112,9 @@ export function warehouse(label: string, clearsLines: 'always' | 'another' | 'mo
     async pick(page) {
       const row = await pickWarehouse(page)
       if (!row) return undefined
-      const header = takeWarehouse(row)
-      const { warehouseId } = page.form
+      const taken = takeWarehouse(row)
+      const header = Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]]))
+      const warehouseId = page.form[id]
       const clears = {
         always: true,
         another: Boolean(warehouseId) && warehouseId !== row.id,
@@ -121,7 +128,7 @@ export function warehouse(label: string, clearsLines: 'always' | 'another' | 'mo
 }
 
 export const linesMovedTo = (page: Page, warehouseId: string): readonly GoodsLine[] =>
-  page.form.warehouseId === warehouseId ? page.tableData : page.tableData.map(withoutPlace)
+  page.placeOf().warehouseId === warehouseId ? page.tableData : page.tableData.map(withoutPlace)
 
 export function handler(label = '经手人', query: { merchantId?: boolean } = {}): HeaderRow {
   return {
@@ -204,14 +211,12 @@ export function priceSetting(label: string, title = '采购单价'): HeaderRow {
   }
 }
 
-const costTotal = (costs: readonly CostEntry[] = []): number => sum(costs, cost => toNumber(cost.amount))
-
-/** The costs that a document spreads over its goods. The kinds of cost come with the document's settings. */
+/** The costs that a document spreads over its goods. They lie with its settings, which name their kinds. */
 export const costs: HeaderRow = {
   label: '相关费用',
   field: 'costDetails',
   hasNum: true,
-  value: page => costTotal(page.settingForm.costList),
+  value: ({ settingForm: { costList = [] } }) => sum(costList, cost => toNumber(cost.amount)),
   async pick(page) {
     const { costList = [] } = page.settingForm
     const costWay = toNumber(page.form.costShareWay) === 1 ? 1 : 0
@@ -224,11 +229,7 @@ export const costs: HeaderRow = {
   },
 }
 
-/** The kinds of cost with the amounts that a loaded document has for them. */
-export function costsOf({ costDetails = [] }: VoucherHeader, { costList = [] }: VoucherSettings): CostEntry[] {
-  const amounts = new Map(costDetails.map(cost => [cost.name, cost.amount]))
-  return costList.map(cost => ({ ...cost, amount: amounts.get(cost.name) ?? cost.amount }))
-}
+export { costsOf } from '@/rules/costs'
 
 export const text = (label: string, field: Field, must = false): HeaderRow => ({ label, field, type: 'ipt', must })
 export const date = (label: string, field: Field = 'orderTime', must = false): HeaderRow => ({

@@ -19,6 +19,7 @@ import { ask, open, openDialog } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { masked, toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
+import { costsOf } from '@/rules/costs'
 import { Behaviour, shallow } from './behaviour'
 import { pollTask } from './poll-task'
 
@@ -141,6 +142,7 @@ export abstract class VoucherProtocol extends Behaviour {
     this.form = flattenEnums(content.voucher ?? {})
     this.tableData = this.selectId ? (content.details ?? []) : []
     if (content.settings) this.settingForm = parseSettings(content.settings)
+    if (this.settingForm.costList) this.settingForm.costList = costsOf(this.form, this.settingForm)
     this.loading = 'done'
     this.initFormTable(content)
     this.state = this.show || this.isAudited(this.form) ? '3' : next
