@@ -105,9 +105,9 @@ export function warehouse(
   const [id, name, locationManage] = fields as [Field, Field, Field]
   return {
     label,
-    field: 'warehouseName',
+    field: name,
     must: true,
-    mark: page => locationMark(page.form.locationManage),
+    mark: page => locationMark(page.form[locationManage]),
     enabled: page => Boolean(page.form.merchantId),
     async pick(page) {
       const row = await pickWarehouse(page)
