@@ -85,6 +85,11 @@ export interface VoucherHeader extends Place {
   orderId?: string
   orderNo?: string
   orderName?: string
+  /** The orders that a receipt was made from: a JSON list of their ids and numbers. */
+  orderInfos?: string
+  /** The receipt whose goods are returned. */
+  storeInVoucherId?: string
+  storeInVoucherNo?: string
   orderTime?: string
   paymentTime?: string
   /** The last day on which an order can be received. */
@@ -136,6 +141,7 @@ export interface GoodsLine extends Place {
   remark?: string
 
   stockCount?: Numeric
+  sysStockCount?: Numeric
   stockCost?: Numeric
   cost?: Numeric
   purchasePrice?: Numeric
@@ -145,6 +151,10 @@ export interface GoodsLine extends Place {
   /** The retail price as it stood when the goods was priced, and the price that it started with. */
   salePrice2?: Numeric
   oldprice?: Numeric
+  /** What a receipt's price may rise above only so far. */
+  oldPrice?: Numeric
+  /** Weighed goods. */
+  hasFresh?: boolean
   /** What a source document ordered, or received. */
   purchaseCount?: Numeric
   saleCount?: Numeric

@@ -41,6 +41,12 @@ export const countAndAmount = (label = '数量金额', count = countFormat, amou
   strong: true,
 })
 
+/** When the document was made, and when it was approved. */
+export const times: CardRow = {
+  label: '',
+  text: ({ operatorTime, checkTime }) => [operatorTime, checkTime].filter(Boolean).join(' / '),
+}
+
 /** Who made the document, and when. */
 export const madeBy: CardRow = {
   label: '制单',

@@ -69,8 +69,11 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
   abstract readonly saveChecks: readonly Check[]
   /** The heads over the lines: the goods, and the two figures at their right. */
   readonly titleList: readonly [string, string, string] = ['商品/数量', '单价', '小计金额']
-  /** The next button of the header. */
+  /** What the title bar says over the header, where that isn't the title. */
+  readonly headerTitle: string = ''
+  /** The next button of the header, and of one that is only read. */
   readonly nextLabel: string = '下一步：录入单据明细'
+  readonly viewLabel: string = '查看单据明细'
   /** The buttons that save and approve. */
   readonly buttons: readonly [string, string] = ['保存单据', '审核单据']
 
@@ -227,7 +230,7 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
     return this.tableData.some(line => line.goodsId && line.goodsItemId === goods.goodsItemId)
   }
 
-  protected async mayRepeat(goods: GoodsLine): Promise<boolean> {
+  protected async mayRepeat(goods: GoodsLine, _scanned = false): Promise<boolean> {
     return !this.isReport(goods) || ask('当前商品已存在,您确定要添加吗?')
   }
 
@@ -301,7 +304,7 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
     const rows = reply.content?.content ?? []
     const item = rows[Math.max(0, bestMatch(rows, code))]
     if (!item) toast('未查询到商品')
-    else if (await this.mayRepeat(item)) await this.toControl({ item, type: 'add', index: -1 })
+    else if (await this.mayRepeat(item, true)) await this.toControl({ item, type: 'add', index: -1 })
   }
 
   /** What keeps a finished line from being stored. */

@@ -118,7 +118,7 @@ export function warehouse(
       const clears = {
         always: true,
         another: Boolean(warehouseId) && warehouseId !== row.id,
-        moving: hasMovingLocations(row.locationManage),
+        moving: hasMovingLocations(row.locationManage) || page.sourceFields.some(field => page.form[field]),
         never: false,
       }
       if (clears[clearsLines]) return { ask: ASK_WAREHOUSE, lines: [], header }

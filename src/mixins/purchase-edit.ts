@@ -4,9 +4,19 @@ import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody }
 import SupNoEqGoods from '@/components/SupNoEqGoods.vue'
 import { ask, open } from '@/platform/dialogs'
 import { masked, toast } from '@/platform/overlay'
+import { hasQuantity } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import type { MenuEntry } from './document-edit'
+import { emptied } from './header-rows'
 import { OutgoingEditMixin } from './outgoing-edit'
+
+/** The goods that can be bought. */
+export const goodsToBuy: Parameters = {
+  noState: 'DISABLED,STOPSALE,STOPBUY',
+  returnStock: true,
+  returnSupplier: true,
+  hasManageStock: true,
+}
 
 /**
  * The editor of a document with one supplier: an order, a receipt, a return. It starts goods from the supplier's prices
@@ -24,12 +34,7 @@ export abstract class PurchaseEditMixin extends OutgoingEditMixin {
   readonly findsOwnOnly: boolean = false
   override readonly overBatch: string = ''
 
-  override readonly searchForm: Parameters = {
-    noState: 'DISABLED,STOPSALE,STOPBUY',
-    returnStock: true,
-    returnSupplier: true,
-    hasManageStock: true,
-  }
+  override readonly searchForm: Parameters = goodsToBuy
 
   get locked(): boolean {
     return Boolean(this.settingForm[this.lockSetting])
@@ -97,8 +102,7 @@ export abstract class PurchaseEditMixin extends OutgoingEditMixin {
       toast(this.fetchHint)
       return
     }
-    const entered = this.tableData.some(line => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0)
-    if (entered && !(await ask('获取供应商商品会清空单据明细，是否确认获取？'))) return
+    if (this.tableData.some(hasQuantity) && !(await ask('获取供应商商品会清空单据明细，是否确认获取？'))) return
     const query = {
       ...{ bigType: '0', ...this.searchForm },
       ...{ orderSupplierId: supplierId, supplierId, orgId, warehouseId, showType: 1, source: this.source },
@@ -108,7 +112,8 @@ export abstract class PurchaseEditMixin extends OutgoingEditMixin {
       masked('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query)),
     )
     const rows = reply?.success ? reply.content?.content : undefined
-    if (rows) await this.apply({ lines: rows.map(row => ({ ...row, ...this.priced(row), count: 0, giftCount: 0 })) })
+    const lines = rows?.map(row => ({ ...row, ...this.priced(row), count: 0, giftCount: 0 }))
+    if (lines) await this.apply({ header: emptied(...this.sourceFields), lines })
     else if (reply) toast(reply.message || '查询失败')
   }
 }

@@ -5,6 +5,9 @@ import type { GoodsLine } from '@/common/voucher'
 /** Whether a quantity has been set: the number 0 of a new line is none, a typed "0" is one. */
 export const isSet = (value: unknown): boolean => value !== undefined && value !== null && value !== '' && value !== 0
 
+/** Whether a line has received a quantity, be it as a gift. */
+export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
+
 /** count × price, in cents. */
 export const amountOf = (count: unknown, price: unknown): string => $calculate.cheng(count, price).toFixed(2)
 
