@@ -1,0 +1,57 @@
+import { $calculate } from '@/common/calculate'
+import { toNumber } from '@/common/number-format'
+import { amount, price, quantity } from '@/mixins/control-good'
+import { PurchaseLineMixin } from '@/mixins/purchase-line'
+import { amountOf, isSet } from '@/rules/amounts'
+import type { StockInOrder } from './edit'
+
+export class StockInOrderLine extends PurchaseLineMixin<StockInOrder> {
+  readonly title = '设定入库数量'
+  override readonly smallUnit = 'totalCount'
+  override readonly needsDate = true
+
+  /** Weighed goods have settings of their own for what may be typed, and for how far a price may rise. */
+  private get rules() {
+    const settings = this.page.settingForm
+    return this.goodMsg.hasFresh
+      ? { enabled: settings.improveWeighEnable, rise: settings.improveWeighOrderPrice }
+      : { enabled: settings.improveNormalEnable, rise: settings.improveNormalOrderPrice }
+  }
+
+  fields() {
+    const { storeInOrderUpdatePrice, storeInOrderUpdateAmount } = this.page.settingForm
+    const { enabled } = this.rules
+    const ordered = quantity('purchaseCount', '订货数量', false)
+    return [
+      ...(toNumber(this.goodMsg.purchaseCount) ? [ordered] : []),
+      quantity('count', '采购数量'),
+      quantity('giftCount', '赠送数量'),
+      price(Boolean(enabled && storeInOrderUpdatePrice), 'price', '采购单价'),
+      amount(Boolean(enabled && storeInOrderUpdateAmount)),
+      amount(false, 'salePrice', '原零售价'),
+      amount(true, 'salePrice2', '现零售价'),
+    ]
+  }
+
+  /** The amount follows the price that was made of it: 100.00 for 3 are 33.3333 each. */
+  override settle() {
+    super.settle()
+    if (isSet(this.goodMsg.count)) this.recompute('price')
+  }
+
+  /** A price too far above its reference is put back. What rounding to cents adds to a small amount is no rise. */
+  protected override refusal() {
+    const { goodMsg: line } = this
+    const rise = toNumber(this.rules.rise)
+    const highest = $calculate.chu($calculate.cheng(line.oldPrice, 100 + rise), 100)
+    const over = toNumber(line.count)
+      ? toNumber(line.amount) > toNumber(amountOf(line.count, highest))
+      : toNumber(line.price) > highest
+    if (rise > 0 && highest > 0 && over) {
+      line.price = line.oldPrice
+      this.recompute('price')
+      return `该商品的采购单价高于进货价调整比例${rise}%`
+    }
+    return super.refusal()
+  }
+}

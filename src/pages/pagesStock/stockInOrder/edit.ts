@@ -1,0 +1,130 @@
+import { toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
+import type { Check, Note } from '@/mixins/document-edit'
+import {
+  attachments,
+  costs,
+  date,
+  handler,
+  organisation,
+  priceSetting,
+  remark,
+  supplier,
+  warehouse,
+} from '@/mixins/header-rows'
+import { askPurchasePrice } from '@/mixins/price-question'
+import { goodsToBuy, PurchaseEditMixin } from '@/mixins/purchase-edit'
+import { hasQuantity, sum } from '@/rules/amounts'
+import { goodsPriceDate, mergeLines } from '@/rules/merging'
+import { priceBasis, priceByBasis } from '@/rules/price-basis'
+import { StockInOrderLine } from './controlGood'
+import { orders, ordersOf } from './orders'
+
+/** Goods received from a supplier, freely or against his orders. */
+export class StockInOrder extends PurchaseEditMixin {
+  readonly voucherType = 'SL_STORE_IN'
+  readonly title = '采购入库单'
+  readonly permission = 'stockInOrder'
+  override readonly zeroTitle = '采购'
+  readonly lockSetting = 'storeInLockSupplierGoods'
+  readonly source = 3
+  readonly fetchHint = '请选择供应商和入库仓库后操作'
+  override readonly searchForm = { ...goodsToBuy, bigType: '0' }
+  override readonly sourceFields = ['orderInfos', 'orderId', 'orderNo'] as const
+
+  readonly headerRows = [
+    orders,
+    supplier({ pays: 'nextMonth' }),
+    organisation('组织机构'),
+    warehouse('入库仓库', 'moving'),
+    costs,
+    priceSetting('采购单价'),
+    date('入库日期'),
+    date('付款日期', 'paymentTime', true),
+    handler(),
+    remark,
+    attachments,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['supplierId', '请选择供应商'],
+    ['warehouseId', '请选择仓库'],
+    ['purchaseId', '请选择经手人'],
+    ['paymentTime', '请选择付款日期'],
+  ]
+  readonly saveChecks = this.nextChecks.filter(([field]) => field !== 'purchaseId')
+
+  override priced(goods: GoodsLine) {
+    const price = priceByBasis(goods, priceBasis(this.settingForm), 'stockCost')
+    return { price, oldPrice: goods.price, salePrice2: goods.salePrice }
+  }
+
+  // ---- against orders ----
+
+  private get hasOrders(): boolean {
+    return ordersOf(this.form).length > 0
+  }
+
+  /** Without leave to add others, only the ordered goods can be received. */
+  override get inDocument() {
+    return this.hasOrders && !this.settingForm.storeInOrderPurchaseGoodsAdd
+  }
+  override get searchable() {
+    return this.inDocument && !this.readonly
+  }
+
+  /** Of ordered goods more may come than was ordered: a scan adds them without a question. */
+  protected override async mayRepeat(goods: GoodsLine, scanned = false) {
+    return (scanned && this.hasOrders) || super.mayRepeat(goods)
+  }
+
+  override mayDelete({ purchaseCount }: GoodsLine) {
+    return !this.hasOrders || !toNumber(purchaseCount) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
+  }
+
+  protected override refuseLine(line: GoodsLine) {
+    const ordered = toNumber(line.purchaseCount)
+    const limited = this.hasOrders && ordered > 0 && !this.settingForm.purchaseStoreInGtPurchaseCount
+    return limited && toNumber(line.count) > ordered ? '入库数量不能大于订货单订货数量' : super.refuseLine(line)
+  }
+
+  override lineTone({ count, purchaseCount }: GoodsLine) {
+    if (!this.hasOrders) return ''
+    if (toNumber(count) === 0) return 'missing'
+    return toNumber(count) === toNumber(purchaseCount) ? '' : 'differs'
+  }
+
+  // ---- lines ----
+
+  override lineNotes(line: GoodsLine): Note[][] {
+    const [locations, ...others] = super.lineNotes(line)
+    if (!locations) return others
+    const made = { label: '生产日期', text: line.productTime || '--' }
+    return [toNumber(line.qualityPeriod) > 0 ? [...locations, made] : locations, ...others]
+  }
+
+  override get totalCount() {
+    return sum(this.tableData, line => toNumber(line.count) + toNumber(line.giftCount))
+  }
+
+  protected override isZero(line: GoodsLine) {
+    return !hasQuantity(line) && toNumber(line.purchaseCount) <= 0
+  }
+
+  protected override sentLines() {
+    if (!this.settingForm.storeInOrderMerge) return this.tableData
+    return mergeLines(this.tableData, goodsPriceDate, ['count', 'giftCount', 'amount'])
+  }
+
+  protected override extras(): Partial<VoucherHeader> {
+    return { ...super.extras(), costDetails: this.settingForm.costList }
+  }
+
+  protected override taskDone() {
+    void askPurchasePrice(this)
+  }
+
+  control(operation: LineOperation) {
+    return new StockInOrderLine(this, operation)
+  }
+}

@@ -1,0 +1,19 @@
+import { amount, price, quantity } from '@/mixins/control-good'
+import { PurchaseLineMixin } from '@/mixins/purchase-line'
+
+export class StockOutOrderLine extends PurchaseLineMixin {
+  readonly title = '设定退货商品'
+  override readonly focusEmpties = true
+  override readonly batchPrice = true
+  override readonly overBatch = '退货数量不能大于批次库存数量'
+
+  fields() {
+    const { storeOutOrderUpdatePrice, storeOutOrderUpdateAmount } = this.page.settingForm
+    return [
+      quantity('stockCount', '库存数量', false),
+      quantity('count', '退货数量'),
+      price(Boolean(storeOutOrderUpdatePrice), 'price', '退货单价'),
+      amount(Boolean(storeOutOrderUpdatePrice && storeOutOrderUpdateAmount)),
+    ]
+  }
+}

@@ -1,0 +1,44 @@
+import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
+import type { DocumentRow } from '@/components/select-model'
+import { countAndAmount, day } from '@/mixins/card-rows'
+import type { Change } from '@/mixins/document-edit'
+import { type HeaderRow, takeSupplier } from '@/mixins/header-rows'
+import { askAnew, pickSources, read, readSupplier } from '@/mixins/source-documents'
+import { flattenEnums } from '@/mixins/voucher-protocol'
+import { masked } from '@/platform/overlay'
+
+/** A return begins with everything that was received. */
+const received = (line: GoodsLine): GoodsLine => ({ ...line, saleCount: line.count })
+
+async function takeStockIn({ id, no }: DocumentRow): Promise<Change | undefined> {
+  const source = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { voucherType: 'SL_STORE_IN' })
+  if (!source?.voucher) return undefined
+  const { merchantId, merchantName, supplierId, ...voucher } = flattenEnums(source.voucher)
+  const { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay } = voucher
+  const supplier = await readSupplier(supplierId)
+  if (!supplier) return undefined
+  const { header, settings } = takeSupplier(supplier, { pays: 'nextMonth' })
+  const place = { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
+  return {
+    header: { merchantId, merchantName, ...place, ...header, storeInVoucherId: id, storeInVoucherNo: no },
+    settings,
+    lines: (source.details ?? []).map(received),
+  }
+}
+
+/** The receipt whose goods go back: it brings organisation, warehouse, supplier and goods. */
+export const stockIn: HeaderRow = {
+  label: '入库单',
+  field: 'storeInVoucherNo',
+  async pick(page) {
+    const chosen = await pickSources(page.form, {
+      voucherType: 'SL_STORE_IN',
+      word: '入库',
+      organisation: 'org',
+      rows: [day('入库日期'), countAndAmount()],
+      none: '请选择入库单据',
+    })
+    const change = chosen?.[0] && (await masked('加载中', () => takeStockIn(chosen[0]!)))
+    return change && { ...change, ask: askAnew(page, '入库单') }
+  },
+}
