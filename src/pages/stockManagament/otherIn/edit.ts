@@ -1,6 +1,6 @@
 import type { LineOperation } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/mixins/document-edit'
-import { attachments, date, handler, organisation, remark, text, warehouse } from '@/mixins/header-rows'
+import { stockRows } from '@/mixins/stock-rows'
 import { OtherInLine } from './controlGood'
 
 /** Goods taken into a warehouse for any reason but a purchase. */
@@ -9,17 +9,7 @@ export class OtherIn extends DocumentEditMixin {
   readonly title = '其他入库单'
   readonly permission = 'otherIn'
   override readonly zeroTitle = '入库'
-
-  readonly headerRows = [
-    organisation('入库机构'),
-    warehouse('入库仓库', 'moving'),
-    date('入库日期'),
-    handler(),
-    text('入库人', 'subName'),
-    text('入库原因', 'subReason'),
-    remark,
-    attachments,
-  ]
+  readonly headerRows = stockRows('入库', 'moving')
 
   readonly saveChecks: readonly Check[] = [
     ['merchantId', '请选择入库机构'],

@@ -1,0 +1,25 @@
+import { toNumber } from '@/common/number-format'
+import { amount, ControlGoodMixin, price, quantity } from '@/mixins/control-good'
+
+export class StockInitLine extends ControlGoodMixin {
+  readonly title = '设置库存信息'
+  override readonly smallUnit = 'totalCount'
+  override readonly needsDate = true
+
+  fields() {
+    return [
+      quantity('count', '期初库存'),
+      quantity('totalCount', '小单位数量'),
+      price(true, 'price', '成本价'),
+      amount(true),
+    ]
+  }
+
+  override start() {
+    this.startPrice(this.goodMsg.stockCost)
+  }
+
+  protected override refusal() {
+    return this.mustDate && toNumber(this.goodMsg.count) <= 0 ? '期初库存不能小于等于0' : super.refusal()
+  }
+}

@@ -1,0 +1,67 @@
+import type { LineOperation } from '@/common/voucher'
+import { SelectCustomer } from '@/components/select-model'
+import { type Check, DocumentEditMixin } from '@/mixins/document-edit'
+import {
+  attachments,
+  type HeaderRow,
+  handler,
+  organisation,
+  remark,
+  text,
+  warehouse,
+  warehouseFields,
+} from '@/mixins/header-rows'
+import { untilNumbered } from '@/mixins/stock-rows'
+import { open } from '@/platform/dialogs'
+import { StockInitLine } from './controlGood'
+
+const valueList = ['系统导入', '人工盘点'].map(value => ({ text: value, value }))
+
+/** How the opening stock was found. */
+const kind: HeaderRow = {
+  label: '初始类型',
+  field: 'subReason',
+  must: true,
+  async pick() {
+    const option = await open(SelectCustomer, { title: '初始类型', valueList })
+    return option && { header: { subReason: option.value } }
+  },
+}
+
+/** The opening stock of a warehouse. */
+export class StockInit extends DocumentEditMixin {
+  readonly voucherType = 'SL_STOCK_INIT'
+  readonly title = '库存初始单'
+  readonly permission = 'initializationOrders'
+
+  readonly headerRows = untilNumbered([
+    organisation('初始机构', { clears: warehouseFields, always: warehouseFields }),
+    warehouse('初始仓库'),
+    kind,
+    handler(),
+    text('责任人', 'subName'),
+    remark,
+    attachments,
+  ])
+
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择初始机构'],
+    ['warehouseId', '请选择初始仓库'],
+    ['subReason', '请选择初始类型'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks = this.nextChecks
+
+  override get searchable() {
+    const { purchaseStoreInGoodsAdd } = this.settingForm
+    return !purchaseStoreInGoodsAdd && Boolean(this.form.orderId) && !this.readonly
+  }
+
+  protected override lookupScope() {
+    return { 'page.size': 1, hasStock: true }
+  }
+
+  control(operation: LineOperation) {
+    return new StockInitLine(this, operation)
+  }
+}

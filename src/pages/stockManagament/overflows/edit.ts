@@ -1,0 +1,27 @@
+import type { LineOperation } from '@/common/voucher'
+import { type Check, DocumentEditMixin } from '@/mixins/document-edit'
+import { stockChecks, stockRows } from '@/mixins/stock-rows'
+import { OverflowLine } from './controlGood'
+
+/** Goods found beyond the books, and taken into stock. */
+export class Overflow extends DocumentEditMixin {
+  readonly voucherType = 'SL_BAO_YI_IN'
+  readonly title = '报溢入库单'
+  readonly permission = 'overflows'
+  override readonly zeroTitle = '报溢'
+  readonly headerRows = stockRows('报溢')
+
+  readonly nextChecks = stockChecks
+  readonly saveChecks: readonly Check[] = [
+    ['warehouseId', '请选择仓库'],
+    ['orderTime', '请选择日期'],
+  ]
+
+  override get searchable() {
+    return !this.readonly
+  }
+
+  control(operation: LineOperation) {
+    return new OverflowLine(this, operation)
+  }
+}

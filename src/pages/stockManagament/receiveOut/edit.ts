@@ -1,0 +1,33 @@
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/mixins/document-edit'
+import { OutgoingEditMixin } from '@/mixins/outgoing-edit'
+import { stockChecks, stockRows } from '@/mixins/stock-rows'
+import { RequisitionLine } from './controlGood'
+
+/** Goods that the staff draw for the house's own use. */
+export class Requisition extends OutgoingEditMixin {
+  readonly voucherType = 'SL_LING_YONG_OUT'
+  readonly title = '领用出库单'
+  readonly permission = 'receiveOut'
+  readonly overBatch = '领用量不能大于批次库存量'
+  readonly headerRows = stockRows('领用')
+
+  readonly nextChecks = stockChecks
+  readonly saveChecks: readonly Check[] = [
+    ['merchantId', '请选择领用机构'],
+    ['warehouseId', '请选择领用仓库'],
+    ['orderTime', '请选择日期'],
+  ]
+
+  protected override refuseLine(line: GoodsLine) {
+    return this.isZero(line) ? '领用数量不能为0!' : super.refuseLine(line)
+  }
+
+  protected override refuseSave(line: GoodsLine) {
+    return this.isZero(line) ? `商品[${line.name}],领用数量不能小于0` : super.refuseSave(line)
+  }
+
+  control(operation: LineOperation) {
+    return new RequisitionLine(this, operation)
+  }
+}
