@@ -35,6 +35,12 @@ export function agreePrice(line: GoodsLine, countFromAmount = false): Partial<Go
   return countFromAmount ? { price: 0 } : {}
 }
 
+/** Marks a line whose quantity isn't what its source document ordered. */
+export function orderedTone({ count, purchaseCount }: GoodsLine): 'missing' | 'differs' | '' {
+  if (toNumber(count) === 0) return 'missing'
+  return toNumber(count) === toNumber(purchaseCount) ? '' : 'differs'
+}
+
 const products = new WeakMap<GoodsLine, number>()
 
 /** A line's price × count, worked out once for each record. */

@@ -15,14 +15,14 @@ export function needsBatch(setting: unknown, documentChoice: unknown, warehouseW
   return way === 'BO' || (way === 'CK' && warehouseWay === 'BO')
 }
 
-/** The choice that a loaded document starts with, and its text: its own, else the setting's. */
+/** The choice that a loaded document starts with, and its text: its own, where the setting leaves it one. */
 export function batchChoice(
   header: VoucherHeader,
   settings: VoucherSettings,
   field: 'batchOut' | 'outBatchOut' = 'batchOut',
 ): Partial<VoucherHeader> {
-  const setting = settings.settingBatchOut === 'XZ' ? 'CK' : settings.settingBatchOut
-  const choice = header[field] || setting || ''
+  const { settingBatchOut = '' } = settings
+  const choice = settingBatchOut === 'XZ' ? header[field] || 'CK' : settingBatchOut
   const text = batchList.find(entry => entry.value === choice)?.text ?? ''
   return { [field]: choice, [`${field}Text`]: text }
 }

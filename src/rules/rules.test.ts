@@ -9,7 +9,12 @@ import { priceByBasis } from './price-basis'
 
 describe('price and amount agree when a line is confirmed', () => {
   test.each<[string, GoodsLine, boolean, Partial<GoodsLine>]>([
-    ['the price follows the rounded amount', { count: '3', price: '1.2346', amount: '3.70' }, false, { price: '1.2333' }],
+    [
+      'the price follows the rounded amount',
+      { count: '3', price: '1.2346', amount: '3.70' },
+      false,
+      { price: '1.2333' },
+    ],
     ['a price survives a line without quantity', { count: 0, price: '5', amount: 0 }, true, {}],
     ['an amount and a price give the quantity', { count: 0, price: '2.5', amount: '7.50' }, true, { count: '3.0000' }],
     ['where the family wants that', { count: 0, price: '2.5', amount: '7.50' }, false, {}],
@@ -37,7 +42,8 @@ describe('batches', () => {
     expect(needsBatch(setting, choice, way)).toBe(needed),
   )
 
-  test('a loaded choice is kept, a new document starts from the setting', () => {
+  test('a loaded choice is kept while the setting leaves it to the document; a new one starts from the setting', () => {
+    expect(batchChoice({ batchOut: 'BO' }, { settingBatchOut: 'CK' })).toMatchObject({ batchOut: 'CK' })
     expect(batchChoice({ batchOut: 'BO' }, { settingBatchOut: 'XZ' })).toEqual({
       batchOut: 'BO',
       batchOutText: '按指定批次自由选择',
