@@ -12,7 +12,7 @@ test('other stock-in: scanned, saved, approved, and there again in the list', as
 
   await document.scan('6901100000027')
   await document.type('12.5')
-  await document.sheet('设定入库数量').getByText('点击选择生产日期').click()
+  await document.sheet('设定入库数量').getByText('请选择生产日期').click()
   await document.sheet('生产日期').getByRole('button', { name: '确定' }).click()
   await document.enter()
   await document.scan('6901100000027')
@@ -45,7 +45,11 @@ test('a typed document is not left without a question, and a lost save keeps it'
 
   await document.button('选择商品').click()
   await document.sheet('选择商品').getByText('百货').click()
-  await document.sheet('选择商品').getByText(/^\d{13}$|\d{13}/).first().click()
+  await document
+    .sheet('选择商品')
+    .getByText(/^\d{13}$|\d{13}/)
+    .first()
+    .click()
   await document.type('3')
   await document.enter()
   await expect(document.sheet('选择库位').getByLabel('库位')).toBeFocused()
