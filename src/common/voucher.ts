@@ -294,10 +294,9 @@ export interface VoucherSaveBody {
 }
 
 /** A storage-location side of a document's lines: where the dialog reads and writes a line's location. */
-export interface LocationSide {
+export interface LocationSide extends Place {
   /** Caption, also in the message that misses it; "库位" when empty. */
   label: string
-  warehouseId: string
   /** Prefix of the line's location fields: "in" stands for `inLocationId` and so on. */
   title: '' | 'in' | 'out' | 'centre'
   /** Prefix to write under, where it differs. */

@@ -177,10 +177,14 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
     return false
   }
 
-  /** The warehouses in which a line must name its storage location. */
+  /** All warehouses that a line lies in, and the names under which it keeps its location in each. */
+  protected sides(line?: GoodsLine): LocationSide[] {
+    const { warehouseId, locationManage } = this.placeOf(line)
+    return [{ label: '', title: '', warehouseId, locationManage }]
+  }
+  /** Those in which the line must name its location. */
   locationSides(line?: GoodsLine): LocationSide[] {
-    const { locationManage, warehouseId = '' } = this.placeOf(line)
-    return hasMovingLocations(locationManage) ? [{ label: '', warehouseId, title: '' }] : []
+    return this.sides(line).filter(side => hasMovingLocations(side.locationManage))
   }
 
   // ---- goods ----
@@ -188,7 +192,11 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
   /** What the goods picker and the lookup by code ask for, besides the document's own organisation and warehouse. */
   readonly searchForm: Parameters = { hasManageStock: true, noState: 'DISABLED,STOPSALE,STOPBUY', returnStock: true }
 
-  /** Where the lookup by code searches, and how many rows it takes. */
+  /** What the lookup by code asks for. */
+  protected lookup(code: string): Parameters {
+    return { word: code, keyword: code, 'page.pn': 1, ...this.lookupScope() }
+  }
+  /** Where it searches, and how many rows it takes. */
   protected lookupScope(): Parameters {
     return { 'page.size': 10, orgId: this.form.merchantId, warehouseId: this.placeOf().warehouseId }
   }
@@ -292,7 +300,7 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
       else toast('未查询到商品')
       return
     }
-    const query = { word: code, keyword: code, 'page.pn': 1, ...this.lookupScope(), ...this.searchForm }
+    const query = { ...this.lookup(code), ...this.searchForm }
     const reply = await settled(
       masked('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query)),
     )
