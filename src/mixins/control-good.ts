@@ -144,7 +144,12 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
     // a quantity that was emptied counts as none; where none was ever given there is nothing to work out
     if (line.count !== '' && !isSet(line.count)) return
     if (this.smallUnit && changed !== this.smallUnit) line[this.smallUnit] = smallUnits(line.count, line.ratio)
-    if (changed !== 'amount') line.amount = amountOf(line.count, line.price)
+    this.changeAmount(changed)
+  }
+
+  /** What the line's quantity costs. */
+  protected changeAmount(changed: LineField): void {
+    if (changed !== 'amount') this.goodMsg.amount = amountOf(this.goodMsg.count, this.goodMsg.price)
   }
 
   /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */

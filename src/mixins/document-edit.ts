@@ -380,6 +380,10 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
   lineFigures(line: GoodsLine): readonly [string, string, string] {
     return [countFormat(line.count), priceFormat(line.price), money(lineAmount(line))]
   }
+  /** Two more figures beneath the last two, where their heads stand for more than one. */
+  moreFigures(_line: GoodsLine): readonly [string, string] | undefined {
+    return undefined
+  }
   /** What a line's card says beneath the goods, line by line. */
   lineNotes(line: GoodsLine): Note[][] {
     const locations = this.locationSides(line).map(({ label, title }) => ({
