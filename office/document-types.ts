@@ -61,12 +61,13 @@ const costs = () => [
   { id: '3', name: '招待费', amount: '', inputTax: 0, hasCost: false },
 ]
 
-/** A collected line is delivered by a centre, or bought from a supplier. */
+/** A collected line is delivered by a centre, or bought from a supplier; goods of mode 3 take turns. */
 const collected = (line: Row, n: number) => {
-  if (n % 2) return { goodsDeliveryMode: 2 }
+  const goodsDeliveryMode = line.deliveryMode === 3 ? (n % 2) + 1 : line.deliveryMode
+  if (goodsDeliveryMode === 2) return { goodsDeliveryMode }
   const price = Number(line.deliveryPrice)
   const centre = { centreId: '101', centreNo: '9001', centreName: '城北配送中心' }
-  return { goodsDeliveryMode: 1, ...centre, price, amount: money(price * Number(line.count)) }
+  return { goodsDeliveryMode, ...centre, price, amount: money(price * Number(line.count)) }
 }
 
 const byCollecting = (prefix: string) => ({
@@ -201,7 +202,10 @@ export const documentTypes: Record<string, DocumentType> = {
       const { goodsId, goodsItemId, no, name, code, goodsSpec, unit } = pick(madeInStore, n)
       return { goodsId, goodsItemId, goodsNo: no, goodsName: name, goodsCode: code, goodsSpec, unit, goodsCount: n + 5 }
     },
-    exampleLine: (_, __, { warehouseId }) => ({ warehouseId, warehouseName: findWarehouse(warehouseId)?.name }),
+    exampleLine: (_, __, { warehouseId }) => {
+      const { name, locationManage, hasBatch, batchOutWay } = findWarehouse(warehouseId)!
+      return { warehouseId, warehouseName: name, locationManage, hasBatch, warehouseBatchOutWay: batchOutWay.key }
+    },
   },
 }
 

@@ -1,7 +1,16 @@
 /** What the pickers and the goods lookup ask for. */
 
 import type { Routes } from './desk.ts'
-import { batches, childCategories, findGoods, findGoodsItem, goodsRow, locations, searchGoods } from './goods.ts'
+import {
+  batches,
+  childCategories,
+  findGoods,
+  findGoodsItem,
+  goodsRow,
+  locations,
+  searchGoods,
+  stockCount,
+} from './goods.ts'
 import { Refusal, type Row } from './http.ts'
 import {
   brands,
@@ -119,7 +128,8 @@ export const lookupRoutes: Routes = {
 
   'GET goods/goodsCategorys/getCategoryTree': ({ call }) => childCategories(String(call.params.parentId ?? '')),
 
-  'GET goods/goods/selectGoods': ({ call: { params } }) => {
+  /** Goods wanted from stock, wherever they lie, name the user's warehouse that has them. */
+  'GET goods/goods/selectGoods': ({ call: { params }, user }) => {
     const where = { ...params, supplierId: params.orderSupplierId ?? params.supplierId }
     if (params.goodsIdStr) {
       return String(params.goodsIdStr)
@@ -128,7 +138,13 @@ export const lookupRoutes: Routes = {
         .map(one => goodsRow(one, where))
     }
     const page = paged(searchGoods(params), params)
-    return { ...page, content: page.content.map(one => goodsRow(one, where)) }
+    if (!params.hasStock || params.warehouseId)
+      return { ...page, content: page.content.map(one => goodsRow(one, where)) }
+    const content = page.content.map(one => {
+      const lies = warehouses.find(({ id, orgId }) => orgId === user.orgId && stockCount(one, id) > 0)
+      return { ...goodsRow(one, { warehouseId: lies?.id }), warehouseId: lies?.id, warehouseName: lies?.name }
+    })
+    return { ...page, content }
   },
   /** The centre that serves the store comes first. */
   'GET goods/goods/selectGoodsCentres': ({ call: { params } }) => {

@@ -25,12 +25,14 @@ export const money = (value: unknown, digits?: number): string => formatFixed(va
 export const countFormat = (value: unknown): string => formatFixed(value, countAccuracy())
 export const priceFormat = (value: unknown): string => formatFixed(value, priceAccuracy())
 
-/** What remains of typed text as a number with at most two decimals: "0012.345" gives "12.34". */
-export function cleanDecimal(text: string): string {
+/** What remains of typed text as a number with so many decimals at most: "0012.345" gives "12.34". */
+export function cleanDecimal(text: string, decimals = 2): string {
   const cleaned = text
     .replace(/[^\d.]/g, '')
     .replace(/\.{2,}/g, '.')
     .replace(/^0+(?=\.)/, '0')
     .replace(/^0+(?=[1-9])/, '')
-  return /^\d+(\.\d{0,2})?/.exec(cleaned)?.[0] ?? ''
+  const [number = ''] = /^\d+(\.\d*)?/.exec(cleaned) ?? []
+  const point = number.indexOf('.')
+  return point < 0 ? number : number.slice(0, point + 1 + decimals)
 }

@@ -46,6 +46,7 @@ export interface CostEntry {
 export interface Place {
   warehouseId?: string
   warehouseName?: string
+  warehouseNo?: string
   locationManage?: Numeric
   hasBatch?: boolean
   /** The warehouse's own way of choosing outgoing batches. */
@@ -76,6 +77,19 @@ export interface VoucherHeader extends Place {
   transferInId?: string
   transferInName?: string
   inLocationManage?: Numeric
+
+  /** The goods that are made of the document's lines, and where they go. */
+  goodsId?: string
+  goodsItemId?: string
+  goodsNo?: string
+  goodsName?: string
+  goodsCode?: string
+  goodsSpec?: string
+  unit?: string
+  goodsCount?: Numeric
+  locationId?: string
+  locationName?: string
+  locationNo?: string
 
   supplierId?: string
   supplierName?: string

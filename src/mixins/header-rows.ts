@@ -26,8 +26,8 @@ type Field = keyof VoucherHeader
 export interface HeaderRow {
   label: string
   field: Field
-  /** A text, a date or the attachments are entered in the row itself; any other row lets the user choose. */
-  type?: 'ipt' | 'time' | 'file'
+  /** A text, a number, a date or the attachments are entered in the row itself; any other row lets the user choose. */
+  type?: 'ipt' | 'num' | 'time' | 'file'
   /** Its caption is drawn in the theme colour. */
   must?: boolean
   /** Shown as an amount. */
@@ -94,8 +94,9 @@ export const pickWarehouse = (page: Page, searchForm?: Parameters) =>
 
 /**
  * The document's warehouse. It clears the lines after a question always, or only where it replaces another one, or has
- * moving locations (or the lines came from other documents), or never. Lines that stay lose the locations and batches of the old one. A document with more than
- * one warehouse names the `fields` in which it keeps what `warehouseFields` list, in that order.
+ * moving locations, or never. Lines that stay lose the locations and batches of the old one. A document with more than
+ * one warehouse names the `fields` in which it keeps what `warehouseFields` list, in that order; further fields are
+ * emptied.
  */
 export function warehouse(
   label: string,

@@ -1,5 +1,5 @@
 import { $http, type PagedContent, type Parameters, settled } from '@/common/http'
-import type { VoucherHeader } from '@/common/voucher'
+import type { Place, VoucherHeader } from '@/common/voucher'
 import { type DocumentRow, SelectDocuments, type SupplierRow, type WarehouseRow } from '@/components/select-model'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
@@ -61,9 +61,12 @@ export async function read<T>(path: string, query?: Parameters): Promise<T | und
 export const readSupplier = async (id = ''): Promise<SupplierRow | undefined> =>
   (await read<{ formData: SupplierRow }>(`base/suppliers/${id}/update`))?.formData
 
-/** The warehouse of a document that names it and doesn't say how it keeps its goods. */
-export async function readWarehouse(source: DocumentRow): Promise<Partial<VoucherHeader> | undefined> {
-  const { merchantId: orgId, warehouseId = '', warehouseName = '' } = source
+/** The warehouse of a document, or a goods, that names it and doesn't say how it keeps its goods. */
+export async function readWarehouse({
+  merchantId: orgId,
+  warehouseId = '',
+  warehouseName = '',
+}: Pick<DocumentRow, 'merchantId' | 'warehouseId' | 'warehouseName'>): Promise<Place | undefined> {
   const query = { orgId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
   const found = await read<PagedContent<WarehouseRow>>('base/warehouses', query)
   const row = found?.content?.find(row => String(row.id) === String(warehouseId))

@@ -1,0 +1,114 @@
+import { countFormat } from '@/common/number-format'
+import type { GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
+import { SelectGoods, SelectStockLocation } from '@/components/select-model'
+import type { Check } from '@/mixins/document-edit'
+import {
+  batchOut,
+  date,
+  type HeaderRow,
+  handler,
+  organisation,
+  remark,
+  warehouse,
+  warehouseFields,
+} from '@/mixins/header-rows'
+import { OutgoingEditMixin } from '@/mixins/outgoing-edit'
+import { untilNumbered } from '@/mixins/stock-rows'
+import { open } from '@/platform/dialogs'
+import { hasMovingLocations } from '@/rules/locations'
+import { MaterialLine } from './controlGood'
+
+/** Where the finished goods goes; it loses its location with its warehouse. */
+const placeFields: readonly (keyof VoucherHeader)[] = [...warehouseFields, 'locationId', 'locationName', 'locationNo']
+
+const finishedGoods: HeaderRow = {
+  label: '成品商品',
+  field: 'goodsName',
+  must: true,
+  enabled: page => Boolean(page.form.warehouseId),
+  async pick(page) {
+    const searchForm = { ...page.pickerScope(), ...page.searchForm, bigType: '0' }
+    const row = await open(SelectGoods, { merchantId: page.form.merchantId, searchForm })
+    if (!row) return undefined
+    const { goodsId, goodsItemId, no: goodsNo, name: goodsName, code: goodsCode, spec: goodsSpec, unit } = row
+    return { header: { goodsId, goodsItemId, goodsNo, goodsName, goodsCode, goodsSpec, unit } }
+  },
+}
+
+const location: HeaderRow = {
+  label: '库位',
+  field: 'locationName',
+  shown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && hasMovingLocations(form.locationManage),
+  async pick({ form: { warehouseId, goodsId } }) {
+    const row = await open(SelectStockLocation, { warehouseId, goodsId })
+    return row && { header: { locationId: row.id, locationName: row.name, locationNo: row.no } }
+  },
+}
+
+/** A goods made out of others, each of which is taken from a warehouse of its own. */
+export class GoodsProcess extends OutgoingEditMixin {
+  readonly voucherType = 'SL_STOCK_GOODS_PROCESS'
+  readonly title = '库存加工单'
+  readonly permission = 'processOrders'
+  override readonly zeroTitle = '扣除'
+  readonly overBatch = '扣除数量不能大于批次库存量'
+  override readonly titleList = ['商品/仓库', '扣除数量', '库存数量'] as const
+  override readonly searchForm = {
+    goodsType: 'NORMAL,WEIGH,NUMBER',
+    noState: 'DISABLED,STOPSALE',
+    hasManageStock: true,
+    returnStock: true,
+  }
+
+  readonly headerRows = [
+    ...untilNumbered([
+      organisation('组织机构', { clears: placeFields, always: placeFields }),
+      warehouse('成品仓库', 'always', placeFields),
+      batchOut(),
+      finishedGoods,
+      { label: '成品数量', field: 'goodsCount', type: 'num', must: true },
+      handler(),
+    ]),
+    location,
+    date('加工日期'),
+    remark,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择初始机构'],
+    ['warehouseId', '请选择初始仓库'],
+    ['goodsCount', '请输入成品数量'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks = this.nextChecks
+
+  override get searchable() {
+    const { purchaseStoreInGoodsAdd } = this.settingForm
+    return !purchaseStoreInGoodsAdd && Boolean(this.form.orderId) && !this.readonly
+  }
+
+  protected override lookupScope() {
+    return { 'page.size': 1, hasStock: true }
+  }
+
+  /** A material lies in a warehouse of its own; the header's is the finished goods'. */
+  override placeOf(line?: GoodsLine): Place {
+    return line ?? this.form
+  }
+
+  override get noteLines() {
+    return this.tableData.reduce((most, line) => Math.max(most, this.lineNotes(line).length), 0)
+  }
+
+  override lineFigures(line: GoodsLine) {
+    return [line.warehouseName ?? '', countFormat(line.count), countFormat(line.stockCount)] as const
+  }
+
+  override get totals() {
+    return super.totals.slice(0, 1)
+  }
+
+  control(operation: LineOperation) {
+    return new MaterialLine(this, operation)
+  }
+}

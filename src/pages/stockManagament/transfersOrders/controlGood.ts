@@ -1,0 +1,22 @@
+import { countFormat } from '@/common/number-format'
+import { amount, ControlGoodMixin, price, quantity } from '@/mixins/control-good'
+import { smallUnits } from '@/rules/amounts'
+
+export class TransferLine extends ControlGoodMixin {
+  readonly title = '设定调拨信息'
+  override readonly needsDate = true
+  override readonly overBatch = '调拨数量不能大于批次库存数量'
+
+  fields() {
+    const { count, ratio } = this.goodMsg
+    const small = { ...quantity('adjustCount', '小单位数量', false), show: () => countFormat(smallUnits(count, ratio)) }
+    return [quantity('count', '调拨数量'), small, price(false, 'price', '调拨单价'), amount()]
+  }
+
+  override start() {
+    this.startPrice(this.goodMsg.stockCost)
+  }
+
+  /** Goods change places at their cost: the price never follows the amount. */
+  override settle() {}
+}
