@@ -94,9 +94,9 @@ export const pickWarehouse = (page: Page, searchForm?: Parameters) =>
 
 /**
  * The document's warehouse. It clears the lines after a question always, or only where it replaces another one, or has
- * moving locations, or never. Lines that stay lose the locations and batches of the old one. A document with more than
- * one warehouse names the `fields` in which it keeps what `warehouseFields` list, in that order; further fields are
- * emptied.
+ * moving locations (or the lines came from other documents), or never. Lines that stay lose the locations and batches of
+ * the old one. A document with more than one warehouse names the `fields` in which it keeps what `warehouseFields` list,
+ * in that order; further fields are emptied.
  */
 export function warehouse(
   label: string,
