@@ -107,10 +107,10 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
     if (this.focusEmpties) this.write('')
   }
 
-  /** A new line takes its quantity at once. */
+  /** A line without a quantity takes one at once. */
   focusFirst(): void {
     const first = this.fields().find(field => field.typed)
-    if (this.isNew && first) this.bindFocus(first)
+    if (first && !isSet(this.goodMsg[first.key])) this.bindFocus(first)
   }
 
   private write(value: unknown): void {

@@ -19,7 +19,8 @@ export abstract class OutgoingEditMixin extends DocumentEditMixin {
   }
 
   protected override initFormTable(): void {
-    Object.assign(this.form, batchChoice(this.form, this.settingForm, this.batchOutField))
+    if (this.settingForm.settingBatchOut)
+      Object.assign(this.form, batchChoice(this.form, this.settingForm, this.batchOutField))
   }
 
   protected override refuseLine(line: GoodsLine): string | undefined {
@@ -36,6 +37,7 @@ export abstract class OutgoingEditMixin extends DocumentEditMixin {
   }
 
   protected override extras(): Partial<VoucherHeader> {
+    if (!this.settingForm.settingBatchOut) return {}
     return { batchOutWay: effectiveBatchOutWay(this.form[this.batchOutField], this.placeOf().warehouseBatchOutWay) }
   }
 

@@ -1,5 +1,5 @@
 import { toNumber } from '@/common/number-format'
-import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check, Note } from '@/mixins/document-edit'
 import {
   attachments,
@@ -114,10 +114,6 @@ export class StockInOrder extends PurchaseEditMixin {
   protected override sentLines() {
     if (!this.settingForm.storeInOrderMerge) return this.tableData
     return mergeLines(this.tableData, goodsPriceDate, ['count', 'giftCount', 'amount'])
-  }
-
-  protected override extras(): Partial<VoucherHeader> {
-    return { ...super.extras(), costDetails: this.settingForm.costList }
   }
 
   protected override taskDone() {
