@@ -2,7 +2,7 @@ import { countFormat, priceFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { fromSmallUnits } from '@/rules/amounts'
 import { mergeLines } from '@/rules/merging'
-import { amount, ControlGoodMixin, price, quantity } from './control-good'
+import { amount, price, quantity } from './control-good'
 import type { Check, Note } from './document-edit'
 import {
   handler,
@@ -15,6 +15,7 @@ import {
   warehouseFields,
 } from './header-rows'
 import { PurchaseEditMixin } from './purchase-edit'
+import { PurchaseLineMixin } from './purchase-line'
 
 /** The editor of an order to a supplier, whether it is received once or again and again. */
 export abstract class PurchaseOrderMixin extends PurchaseEditMixin {
@@ -60,20 +61,21 @@ export abstract class PurchaseOrderMixin extends PurchaseEditMixin {
   }
 }
 
+const supplierFields = ['supplierId', 'supplierName', 'supplierNo'] as const
+
 /** Who orders, where to, from whom, and at what price. */
 export const orderedFrom = (terms?: SupplierTerms) => [
-  organisation('订货机构', { clears: [...warehouseFields, ...handlerFields, 'supplierId', 'supplierName'] }),
+  organisation('订货机构', { clears: [...warehouseFields, ...handlerFields, ...supplierFields] }),
   { ...warehouse('订货仓库', 'never'), mark: undefined },
   supplier(terms),
   handler(),
   priceSetting('订货单价'),
 ]
 
-class PurchaseOrderLine extends ControlGoodMixin<PurchaseOrderMixin> {
+class PurchaseOrderLine extends PurchaseLineMixin<PurchaseOrderMixin> {
   readonly title = '设定订货商品'
   override readonly smallUnit = this.page.smallUnit
   override readonly focusEmpties = true
-  override readonly countFromAmount = true
 
   fields() {
     const { purchaseOrderUpdatePrice, purchaseOrderUpdateAmount } = this.page.settingForm
@@ -84,9 +86,5 @@ class PurchaseOrderLine extends ControlGoodMixin<PurchaseOrderMixin> {
       price(Boolean(purchaseOrderUpdatePrice), 'price', '订货单价'),
       amount(Boolean(purchaseOrderUpdateAmount)),
     ]
-  }
-
-  override start() {
-    if (this.isNew) Object.assign(this.goodMsg, this.page.priced(this.goodMsg))
   }
 }

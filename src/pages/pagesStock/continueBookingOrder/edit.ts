@@ -7,6 +7,7 @@ export class ContinueBookingOrder extends PurchaseOrderMixin {
   readonly title = '永续订货单'
   readonly permission = 'continueBookingOrder'
   readonly smallUnit = undefined
+  override readonly findsOwnOnly = true
   override readonly sourceFields = ['orderId', 'orderNo', 'orderName'] as const
 
   readonly headerRows = [
@@ -17,4 +18,9 @@ export class ContinueBookingOrder extends PurchaseOrderMixin {
     text('末次单号', 'storeVoucherNo'),
     attachments,
   ]
+
+  /** Other suppliers' goods are not offered at all. */
+  override pickerOptions() {
+    return { ...super.pickerOptions(), hiddenSupplier: true }
+  }
 }

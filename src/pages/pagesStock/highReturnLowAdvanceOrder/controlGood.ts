@@ -1,0 +1,52 @@
+import { $calculate } from '@/common/calculate'
+import { money, toNumber } from '@/common/number-format'
+import { amount, ControlGoodMixin, type LineField, price, quantity } from '@/mixins/control-good'
+import { amountOf } from '@/rules/amounts'
+import { priceBasis, priceByBasis } from '@/rules/price-basis'
+
+const sides = [
+  ['outPrice', 'outAmount'],
+  ['inPrice', 'inAmount'],
+] as const
+
+/** One quantity at two prices: what the supplier pays for the goods, and what he takes for them. */
+export class HighReturnLowAdvanceLine extends ControlGoodMixin {
+  readonly title = '设定退货数量'
+  override readonly smallUnit = 'totalCount'
+  override readonly needsDate = true
+  override readonly batchPrice = true
+  override readonly overBatch = '退货数量不能大于批次库存数量'
+
+  fields() {
+    const { updatePrice, updateAmount } = this.page.settingForm
+    const { outAmount, inAmount } = this.goodMsg
+    return [
+      quantity('count', '退货数量'),
+      { ...amount(false, 'amount', '出入库金额差额'), show: () => money($calculate.jian(outAmount, inAmount)) },
+      price(Boolean(updatePrice), 'outPrice', '退货单价'),
+      amount(Boolean(updateAmount), 'outAmount', '退货金额小计'),
+      price(Boolean(updatePrice), 'inPrice', '入库单价'),
+      amount(Boolean(updateAmount), 'inAmount', '入库金额小计'),
+    ]
+  }
+
+  override start() {
+    const line = this.goodMsg
+    if (this.isNew) line.salePrice2 = line.salePrice
+    for (const [price] of sides) line[price] ??= priceByBasis(line, priceBasis(this.page.settingForm))
+  }
+
+  protected override changeAmount(changed: LineField) {
+    if (changed === 'outAmount' || changed === 'inAmount') return
+    for (const [price, amount] of sides) this.goodMsg[amount] = amountOf(this.goodMsg.count, this.goodMsg[price])
+  }
+
+  /** A typed amount gives its price; a typed price stays as it is, whatever its amount was rounded to. */
+  override settle() {
+    const line = this.goodMsg
+    for (const [price, amount] of sides) {
+      const typed = toNumber(line[amount]) !== toNumber(amountOf(line.count, line[price]))
+      if (typed && toNumber(line.count) > 0) line[price] = $calculate.chu(line[amount], line.count).toFixed(4)
+    }
+  }
+}
