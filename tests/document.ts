@@ -41,6 +41,15 @@ export class DocumentSteps {
   }
   enter = () => this.button('确认').last().click()
 
+  /** Takes the first batch that the goods in the popup lies in. */
+  async batch(popup: string): Promise<void> {
+    await this.sheet(popup).getByText('点击选择批次').click()
+    await this.sheet('选择批次')
+      .getByText(/批次号/)
+      .first()
+      .click()
+  }
+
   async save(): Promise<void> {
     await this.button('保存单据').click()
     await expect(this.page.getByText('保存成功')).toBeVisible()
@@ -49,6 +58,15 @@ export class DocumentSteps {
   async audit(): Promise<void> {
     await this.button('审核单据').click()
     await this.confirm()
+    await expect(this.button('保存单据')).toBeHidden()
+  }
+
+  /** From the goods of an approved document back to its list, and into it again. */
+  async reopen(): Promise<void> {
+    await this.page.goBack()
+    await this.page.goBack()
+    await this.page.getByRole('button', { name: '查看' }).first().click()
+    await this.button('查看单据明细').click()
     await expect(this.button('保存单据')).toBeHidden()
   }
 }

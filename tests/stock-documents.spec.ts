@@ -1,0 +1,155 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+const BISCUIT = '6901100000027'
+const BOX = '100002'
+
+test('overflow: boxes counted in pieces, found by a number typed on the keypad', async ({ page }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('报溢入库')
+  await document.pick('报溢机构', '选择组织机构', '人民路店')
+  await document.pick('报溢仓库', '选择仓库', '门店仓', true)
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+
+  await document.button('更多').click()
+  await document.button('打开搜索').click()
+  await document.button('搜索商品').click()
+  await document.type(BOX)
+  await document.enter()
+  const popup = document.sheet('设定报溢数量')
+  await popup.getByRole('button', { name: '小单位数量' }).click()
+  await document.type('36')
+  await expect(popup.getByRole('button', { name: '报溢数量' })).toHaveText(/1\.500/)
+  await document.enter()
+  await document.sheet('搜索商品').getByRole('button', { name: '关闭' }).click()
+  await expect(page.getByText('数量：1.500')).toBeVisible()
+
+  await document.save()
+  await document.audit()
+  await document.reopen()
+  await expect(document.text('数量：1.500')).toBeVisible()
+})
+
+test('opening stock: an amount gives the cost price; a numbered document keeps its warehouse', async ({ page }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('库存初始')
+  await document.pick('初始机构', '选择组织机构', '人民路店')
+  await document.pick('初始仓库', '选择仓库', '门店仓', true)
+  await document.pick('初始类型', '选择初始类型', '人工盘点')
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+
+  await document.scan(BISCUIT)
+  const popup = document.sheet('设置库存信息')
+  await document.type('4')
+  await popup.getByRole('button', { name: '金额小计' }).click()
+  await document.button('清除').click()
+  await document.type('10')
+  await document.button('按金额计算单价').click()
+  await expect(popup.getByRole('button', { name: '成本价' })).toHaveText(/2\.5000/)
+  await popup.getByText('请选择生产日期').click()
+  await document.sheet('生产日期').getByRole('button', { name: '确定' }).click()
+  await document.enter()
+
+  await document.save()
+  await page.goBack()
+  await expect(document.button('门店仓')).toBeDisabled()
+  await document.button(/下一步/).click()
+  await document.audit()
+  await document.reopen()
+  await expect(document.text('金额：10.00')).toBeVisible()
+})
+
+test('other stock-out: a cold store gives its goods by batch, and no more than a batch holds', async ({ page }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('其他出库')
+  await document.pick('出库机构', '选择组织机构', '人民路店')
+  await document.pick('出库仓库', '选择仓库', '冷藏仓', true)
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+
+  await document.scan(BISCUIT)
+  await document.type('13')
+  await document.enter()
+  await expect(page.getByText('请选择批次号')).toBeVisible()
+  await document.batch('设定出库数量')
+  await document.enter()
+  await expect(page.getByText('出库数量不能大于批次库存数量')).toBeVisible()
+  await document.button('清除').click()
+  await document.type('12')
+  await document.enter()
+
+  await document.save()
+  await document.audit()
+  await document.reopen()
+  await expect(document.text('库存：12.50')).toBeVisible()
+})
+
+test('requisition: every line has a quantity and a batch', async ({ page }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('领用出库')
+  await document.pick('领用机构', '选择组织机构', '人民路店')
+  await document.pick('领用仓库', '选择仓库', '冷藏仓', true)
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+
+  await document.scan(BISCUIT)
+  await document.batch('设定领取数量')
+  await document.enter()
+  await expect(page.getByText('领用数量不能为0!')).toBeVisible()
+  await document.type('2')
+  await document.enter()
+
+  await document.save()
+  await document.audit()
+  await document.reopen()
+  await expect(document.text('数量：2.000')).toBeVisible()
+})
+
+test('breakage: batches by free choice, each goods on its location; the prices are offered after the approval', async ({
+  page,
+  office,
+}) => {
+  await office('settings', { voucherType: 'SL_BAO_SUN_OUT', settings: { storeInOrderChangePurchasePrice: 'true' } })
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('报损出库')
+  await document.pick('报损机构', '选择组织机构', '人民路店')
+  await document.pick('报损仓库', '选择仓库', '周转仓', true)
+  await page.getByText('按仓库配置').click()
+  await document.sheet('选择出库方式').getByText('按指定批次自由选择').click()
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+
+  for (const [code, count, location] of [
+    [BISCUIT, '3', 'A1'],
+    ['6901100000034', '0', 'A2'],
+  ] as const) {
+    await document.scan(code)
+    await document.type(count)
+    await document.batch('设定报损数量')
+    await document.enter()
+    await expect(document.sheet('选择库位').getByLabel('库位')).toBeFocused()
+    await page.keyboard.type(location)
+    await page.keyboard.press('Enter')
+  }
+  await document.button('保存单据').click()
+  await document.sheet('以下1个商品的报损数量为0').getByRole('button', { name: '确定' }).click()
+  await document.confirm()
+  await expect(page.getByText('保存成功')).toBeVisible()
+
+  await office('task', { on: 'audit', polls: 0, code: 2 })
+  await document.audit()
+  await expect(page.getByText('是否将本次明细中的商品采购进价调整为默认进货价')).toBeVisible()
+  await document.confirm()
+  await expect(page.getByText('已调整1种商品的默认进货价')).toBeVisible()
+  await document.reopen()
+  await expect(document.text('库位：A1')).toBeVisible()
+  await page.goBack()
+  await expect(document.text('按指定批次自由选择')).toBeVisible()
+})
