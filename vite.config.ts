@@ -49,6 +49,11 @@ export default defineConfig({
   base: './',
   plugins: [vue(), iconPictures(), standInOffice()],
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
-  build: { target: 'es2022', chunkSizeWarningLimit: 1500 },
+  build: {
+    target: 'es2022',
+    chunkSizeWarningLimit: 1500,
+    // what the first screen needs is one file, however many other screens share parts of it
+    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'app', tags: ['$initial'] }] } } },
+  },
   test: { include: ['src/**/*.test.ts', 'office/**/*.test.ts'], environment: 'node' },
 })

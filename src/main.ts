@@ -15,7 +15,7 @@ listenForBackKey()
 
 void launch()
 runtime.onShow(() => void show())
-await show()
-await relaunch('/pages/index/index')
-// until now the page shows the start screen of index.html
-createApp(App).mount('#app')
+void show()
+  .then(() => relaunch('/pages/index/index'))
+  // until now the page shows the start screen of index.html
+  .then(() => createApp(App).mount('#app'))

@@ -1,4 +1,5 @@
 import type { Component } from 'vue'
+import SignIn from '@/pages/index/index.vue'
 import type { Route } from '@/platform/navigation'
 
 /** The titles of each function folder's list ("index") and editor ("add"); undefined where there is no such screen. */
@@ -111,9 +112,14 @@ export const titles: ReadonlyMap<string, string> = new Map([
   ),
 ])
 
-const built = import.meta.glob<{ default: Component }>(
-  '../pages/**/{index,add,agreeIndex,menu,explain,dataTable,bigGoods,goodsAdd,show}.vue',
-)
+// the first screen comes with the app itself, every other one when it is opened
+const built: Record<string, (() => Promise<{ default: Component }>) | undefined> = {
+  ...import.meta.glob<{ default: Component }>([
+    '../pages/**/{index,add,agreeIndex,menu,explain,dataTable,bigGoods,goodsAdd,show}.vue',
+    '!../pages/index/index.vue',
+  ]),
+  '../pages/index/index.vue': async () => ({ default: SignIn }),
+}
 const notBuilt = () => import('@/components/NotBuilt.vue')
 
 /** The screen of a path. One whose function is not built yet shows its title over the empty-state block. */
