@@ -214,6 +214,7 @@ export abstract class VoucherProtocol extends Behaviour {
       return false
     }
     const loaded = await this.init('2')
+    if (loaded) toast(action === 'AUDIT' ? this.form.stateText : '保存成功')
     if (loaded && action === 'AUDIT' && this.isAudited(this.form)) this.auditConfirm()
     return loaded
   }
@@ -325,8 +326,7 @@ export function parseSettings(settings: Record<string, unknown>): VoucherSetting
     if (typeof value !== 'string') return value
     if (value === 'true') return true
     if (value === 'false') return false
-    // a long identifier keeps its digits
-    if (NUMBER.test(value) && Math.abs(Number(value)) <= Number.MAX_SAFE_INTEGER) return Number(value)
+    if (NUMBER.test(value)) return Number(value)
     return value.startsWith('[') ? (parseJson(value) ?? value) : value
   }
   return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, read(value)]))
