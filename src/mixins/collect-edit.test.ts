@@ -6,7 +6,7 @@ import { StockBookingSumOrder } from '@/pages/pagesStock/stockBookingSumOrder/ed
 import { StockOutSumOrder } from '@/pages/pagesStock/stockOutSumOrder/edit'
 import { overlay } from '@/platform/overlay'
 import { startDelivery } from '@/rules/delivery-mode'
-import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { answer, openScreen, say, typeInto, useDesk } from '@/testing/desk'
 import type { LineField } from './control-good'
 
 const desk = useDesk()
@@ -29,11 +29,7 @@ async function popupOf(family: keyof typeof families, item: GoodsLine, index = 0
   const page = await filled(family, index < 0 ? [] : [item])
   const popup = page.control({ item, type: index < 0 ? 'add' : 'edit', index })
   popup.start()
-  const type = async (key: LineField, ...texts: string[]) => {
-    const field = popup.fields().find(field => field.key === key)
-    if (field) popup.bindFocus(field)
-    for (const text of texts) await popup.changeValue(text)
-  }
+  const type = (key: LineField, ...texts: string[]) => typeInto(popup, key, ...texts)
   const choose = (label: string) =>
     popup
       .choices()

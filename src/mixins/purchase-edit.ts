@@ -103,6 +103,11 @@ export abstract class PurchaseEditMixin extends OutgoingEditMixin {
     return this.readonly ? [] : [{ text: '获取供应商商品', run: () => this.addTestData() }]
   }
 
+  /** Which of the supplier's goods the fetch of all takes. */
+  protected get fetched(): Parameters {
+    return { ...this.searchForm, bigType: '0' }
+  }
+
   /** Takes all goods of the supplier as lines without a quantity. */
   async addTestData(): Promise<void> {
     const { supplierId, warehouseId, merchantId: orgId } = this.form
@@ -112,7 +117,7 @@ export abstract class PurchaseEditMixin extends OutgoingEditMixin {
     }
     if (this.tableData.some(hasQuantity) && !(await ask('获取供应商商品会清空单据明细，是否确认获取？'))) return
     const query = {
-      ...{ bigType: '0', ...this.searchForm },
+      ...this.fetched,
       ...{ orderSupplierId: supplierId, supplierId, orgId, warehouseId, showType: 1, source: this.source },
       ...{ 'page.pn': 1, 'page.size': 10_000 },
     }

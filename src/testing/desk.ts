@@ -1,8 +1,9 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { type Component, watch } from 'vue'
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest'
+import { type Component, watch } from 'vue'
 import { $http } from '@/common/http'
+import type { ControlGoodMixin, LineField } from '@/mixins/control-good'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import { createScreen, screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -47,7 +48,10 @@ export function useDesk(): Desk {
     storage.set('token', signedIn.content?.accessToken)
     const { content } = await $http.get<Json>('authorizationInfo')
     storage.setJson('info', content?.user)
-    storage.setJson('permissions', content?.permissions.map((permission: Json) => permission.code))
+    storage.setJson(
+      'permissions',
+      content?.permissions.map((permission: Json) => permission.code),
+    )
   })
 
   const ask = async (method: string, command: string, data?: Json) => {
@@ -73,7 +77,11 @@ export function shown(component: Component): Promise<Dialog> {
   return new Promise((resolve, reject) => {
     const late = setTimeout(() => {
       stop()
-      reject(new Error(`no such dialog; shown: ${JSON.stringify(dialogs.map(dialog => dialog.props.text ?? dialog.props.title))}`))
+      reject(
+        new Error(
+          `no such dialog; shown: ${JSON.stringify(dialogs.map(dialog => dialog.props.text ?? dialog.props.title))}`,
+        ),
+      )
     }, 3000)
     const stop = watch(
       () => dialogs[dialogs.length - 1],
@@ -98,4 +106,11 @@ export async function answer(component: Component, result?: unknown): Promise<Re
 /** Answers the next question and gives its text. */
 export async function say(yes: boolean): Promise<unknown> {
   return (await answer(QuestionDialog, yes || undefined)).text
+}
+
+/** Taps a figure of a line's popup and types: each text is what the keypad then holds, or "enter". */
+export async function typeInto(popup: ControlGoodMixin, key: LineField, ...texts: string[]): Promise<void> {
+  const field = popup.fields().find(field => field.key === key)
+  if (field) popup.bindFocus(field)
+  for (const text of texts) await popup.changeValue(text)
 }

@@ -61,7 +61,10 @@ export class HighReturnLowAdvanceOrder extends PurchaseEditMixin {
     return !this.readonly
   }
 
-  /** All of a supplier's goods come without prices: each line gets its two when it is opened. */
+  /** All of a supplier's goods come with their big packages and without prices: an opened line gets its two. */
+  protected override get fetched() {
+    return goodsToBuy
+  }
   override priced() {
     return {}
   }
