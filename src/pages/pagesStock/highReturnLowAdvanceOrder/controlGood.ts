@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
 import { amount, ControlGoodMixin, type LineField, price, quantity } from '@/mixins/control-good'
-import { amountOf } from '@/rules/amounts'
+import { amountOf, isSet } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 
 const sides = [
@@ -36,17 +36,17 @@ export class HighReturnLowAdvanceLine extends ControlGoodMixin {
     for (const [price] of sides) line[price] ??= priceByBasis(line, priceBasis(this.page.settingForm))
   }
 
+  /** A typed amount gives its price at once, so that what is typed next leaves it as it is. */
   protected override changeAmount(changed: LineField) {
-    if (changed === 'outAmount' || changed === 'inAmount') return
-    for (const [price, amount] of sides) this.goodMsg[amount] = amountOf(this.goodMsg.count, this.goodMsg[price])
-  }
-
-  /** A typed amount gives its price; a typed price stays as it is, whatever its amount was rounded to. */
-  override settle() {
     const line = this.goodMsg
-    for (const [price, amount] of sides) {
-      const typed = toNumber(line[amount]) !== toNumber(amountOf(line.count, line[price]))
-      if (typed && toNumber(line.count) > 0) line[price] = $calculate.chu(line[amount], line.count).toFixed(4)
+    const typed = sides.find(([, amount]) => amount === changed)
+    if (!typed) for (const [price, amount] of sides) line[amount] = amountOf(line.count, line[price])
+    else {
+      const [price, amount] = typed
+      const agrees = toNumber(line[amount]) === toNumber(amountOf(line.count, line[price]))
+      if (!agrees && isSet(line[amount]) && toNumber(line.count) > 0) {
+        line[price] = $calculate.chu(line[amount], line.count).toFixed(4)
+      }
     }
   }
 }

@@ -67,6 +67,13 @@ describe('one quantity at two prices', () => {
     expect(page.tableData).toMatchObject([figures])
   })
 
+  test('a typed amount outlives what is typed on the other side', async () => {
+    const popup = (await filled([three])).control({ item: three, type: 'edit', index: 0 })
+    await typeInto(popup, 'inAmount', '9')
+    await typeInto(popup, 'outPrice', '4', 'enter')
+    expect(popup.goodMsg).toMatchObject({ outAmount: '12.00', inPrice: '3.0000', inAmount: '9.00' })
+  })
+
   test.each<[GoodsLine, string, unknown]>([
     [{ activityPrice: -1, cost: 4.2, purchasePrice: 5 }, 'STOCK_COST', 4.2],
     [{ activityPrice: 3.5, cost: 4.2, purchasePrice: 5 }, 'STOCK_COST', 3.5],
