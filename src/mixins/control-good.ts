@@ -72,6 +72,7 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
   focusKey: LineField | '' = ''
   /** What the focused field held before: it comes back when the field is left empty. */
   private before: unknown = ''
+  private pressed = false
 
   constructor(
     protected readonly page: Page,
@@ -104,6 +105,7 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
     this.restore()
     this.focusKey = field.key
     this.before = this.goodMsg[field.key]
+    this.pressed = false
     if (this.focusEmpties) this.write('')
   }
 
@@ -121,13 +123,15 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
   private restore(): void {
     if (!this.focusKey || isSet(this.goodMsg[this.focusKey])) return
     this.write(this.before || 0)
-    this.recompute(this.focusKey)
+    // a field that was only tapped has changed nothing: an amount typed before stays
+    if (this.pressed) this.recompute(this.focusKey)
   }
 
   /** Takes a key of the keypad. */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
     if (text === 'enter') return this.enter()
     if (this.focusKey) {
+      this.pressed = true
       this.write(text)
       this.recompute(this.focusKey)
     }

@@ -62,6 +62,14 @@ describe('the figures of an ordered line', () => {
     }
   })
 
+  test('a typed amount outlives a tap on the quantity', async () => {
+    const page = await filled('采购订货单', [four])
+    const popup = page.control({ item: four, type: 'edit', index: 0 })
+    await typeInto(popup, 'amount', '100')
+    await typeInto(popup, 'count', 'enter')
+    expect(page.tableData).toMatchObject([{ count: 4, price: '25.0000', amount: '100' }])
+  })
+
   test('an order counts small units and shows the stock in the unit ordered; a perpetual one does neither', async () => {
     const item = { ...biscuits, stockCount: 120, activityPrice: -1, newPurchasePrice: 2.5, purchasePrice: 3 }
     const seen = titles.map(async title => {
