@@ -16,7 +16,7 @@ import {
 } from '@/mixins/header-rows'
 import { askPurchasePrice } from '@/mixins/price-question'
 import { goodsToBuy, PurchaseEditMixin } from '@/mixins/purchase-edit'
-import { sum } from '@/rules/amounts'
+import { orderedTone, sum } from '@/rules/amounts'
 import { HighReturnLowAdvanceLine } from './controlGood'
 
 /** Goods that go back to a supplier at one price and come in again from him at another. */
@@ -77,6 +77,10 @@ export class HighReturnLowAdvanceOrder extends PurchaseEditMixin {
   }
   override moreFigures(line: GoodsLine) {
     return [money(line.outAmount), money(line.inAmount)] as const
+  }
+
+  override lineTone(line: GoodsLine) {
+    return this.form.orderId ? orderedTone(line) : ''
   }
 
   override get totals() {
