@@ -380,6 +380,10 @@ export abstract class DocumentEditMixin extends VoucherProtocol {
   lineFigures(line: GoodsLine): readonly [string, string, string] {
     return [countFormat(line.count), priceFormat(line.price), money(lineAmount(line))]
   }
+  /** What stands small beside the first figure. */
+  lineUnit({ unit = '', ratio }: GoodsLine): string {
+    return toNumber(ratio) ? `${unit}(${countFormat(ratio)})` : unit
+  }
   /** Two more figures beneath the last two, where their heads stand for more than one. */
   moreFigures(_line: GoodsLine): readonly [string, string] | undefined {
     return undefined

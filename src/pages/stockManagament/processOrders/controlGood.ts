@@ -1,4 +1,4 @@
-import type { GoodsLine, Place } from '@/common/voucher'
+import type { GoodsLine } from '@/common/voucher'
 import { ControlGoodMixin, type LineField, price, quantity } from '@/mixins/control-good'
 import { pickWarehouse, takeWarehouse } from '@/mixins/header-rows'
 import { read, readWarehouse } from '@/mixins/source-documents'
@@ -23,32 +23,18 @@ export class MaterialLine extends ControlGoodMixin {
     const { stockCost, warehouseId, warehouseName, hasBatch } = this.goodMsg
     const { merchantId } = this.page.form
     this.startPrice(stockCost)
-    if (!warehouseId) void this.takeFrom(this.page.placeOf())
-    else if (hasBatch === undefined) void this.fill(readWarehouse({ merchantId, warehouseId, warehouseName }))
-  }
-
-  private async pickWarehouse(): Promise<void> {
-    const row = await pickWarehouse(this.page)
-    if (row) await this.takeFrom({ ...takeWarehouse(row), warehouseNo: row.no })
+    if (hasBatch === undefined) void this.fill(readWarehouse({ merchantId, warehouseId, warehouseName }))
   }
 
   /** Takes the material from another warehouse, at what it costs there. */
-  private async takeFrom({
-    warehouseId,
-    warehouseName,
-    warehouseNo,
-    locationManage,
-    hasBatch,
-    warehouseBatchOutWay,
-  }: Place) {
-    const place = { warehouseId, warehouseName, warehouseNo, locationManage, hasBatch, warehouseBatchOutWay }
-    Object.assign(this.goodMsg, withoutPlace(this.goodMsg), place)
-    const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
+  private async pickWarehouse(): Promise<void> {
+    const row = await pickWarehouse(this.page)
+    if (!row) return
+    Object.assign(this.goodMsg, withoutPlace(this.goodMsg), takeWarehouse(row), { warehouseNo: row.no })
+    const query = { orgId: this.page.form.merchantId, warehouseId: row.id, goodsIdStr: this.goodMsg.goodsId }
+    const stock = read<GoodsLine[]>('goods/goods/selectGoods', query)
     await this.fill(
-      read<GoodsLine[]>('goods/goods/selectGoods', query).then(rows => {
-        const [found] = rows ?? []
-        return found && { stockCount: found.stockCount, price: found.stockCost, amount: '' }
-      }),
+      stock.then(([found] = []) => found && { stockCount: found.stockCount, price: found.stockCost, amount: '' }),
     )
   }
 
@@ -59,7 +45,7 @@ export class MaterialLine extends ControlGoodMixin {
     if (warehouseId === this.goodMsg.warehouseId) Object.assign(this.goodMsg, found)
   }
 
-  /** A stored amount keeps its say over the price until the price itself is another one. */
+  /** A stored amount has its say over the price until there is a new price. */
   protected override recompute(changed: LineField) {
     if (changed === 'price') this.goodMsg.amount = ''
   }

@@ -91,17 +91,28 @@ export class GoodsProcess extends OutgoingEditMixin {
     return { 'page.size': 1, hasStock: true }
   }
 
-  /** A material lies in a warehouse of its own; the header's is the finished goods'. */
+  /** A material is taken from a warehouse of its own; the header's is the finished goods'. */
   override placeOf(line?: GoodsLine): Place {
     return line ?? this.form
+  }
+
+  /** A goods that names no warehouse was found in the finished goods'. */
+  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
+    const { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay } = this.form
+    if (item.warehouseId) return item
+    return { ...item, warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
   }
 
   override get noteLines() {
     return this.tableData.reduce((most, line) => Math.max(most, this.lineNotes(line).length), 0)
   }
 
-  override lineFigures(line: GoodsLine) {
-    return [line.warehouseName ?? '', countFormat(line.count), countFormat(line.stockCount)] as const
+  override lineFigures({ warehouseName = '', count, unit = '', stockCount }: GoodsLine) {
+    return [warehouseName, countFormat(count) + unit, countFormat(stockCount)] as const
+  }
+
+  override lineUnit() {
+    return ''
   }
 
   override get totals() {

@@ -1,0 +1,129 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { DocumentEditMixin } from '@/mixins/document-edit'
+import { overlay } from '@/platform/overlay'
+import { openScreen, say, useDesk } from '@/testing/desk'
+import { Breakage } from './breakageOut/edit'
+import { StockInit } from './initializationOrders/edit'
+import { OtherOut } from './otherOut/edit'
+import { Overflow } from './overflows/edit'
+import { Requisition } from './receiveOut/edit'
+
+const desk = useDesk()
+
+const header = {
+  merchantId: '111',
+  warehouseId: '1111',
+  orderTime: '2026-12-01',
+  purchaseId: '1',
+  subReason: '人工盘点',
+}
+const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 12, stockCost: 2.5 }
+
+const editor = <P extends DocumentEditMixin>(Editor: new (...at: ConstructorParameters<typeof Breakage>) => P): P =>
+  new Editor(openScreen('/'))
+
+/** Presses keys in the popup of a goods; "a.price" taps the price, "enter" ends. */
+async function enter(page: DocumentEditMixin, goods: GoodsLine, ...keys: string[]): Promise<GoodsLine | undefined> {
+  const popup = page.control({ item: goods, type: 'add', index: goods.count ? 0 : -1 })
+  popup.start()
+  popup.focusFirst()
+  let line: GoodsLine | undefined
+  for (const key of keys) {
+    const field = popup.fields().find(field => `tap ${field.key}` === key)
+    if (field) popup.bindFocus(field)
+    else line = await popup.changeValue(key)
+  }
+  return line
+}
+
+test.each<[string, new (...at: ConstructorParameters<typeof Breakage>) => DocumentEditMixin, string[], GoodsLine]>([
+  [
+    'overflow: pieces in both fields',
+    Overflow,
+    ['3'],
+    { adjustCount: '36.0000', stockCount: '36.0000', amount: '7.50' },
+  ],
+  ['a typed price', Overflow, ['3', 'tap price', '1.2346'], { price: '1.2333', amount: '3.70' }],
+  ['pieces give the quantity', Overflow, ['tap adjustCount', '18'], { count: '1.5', amount: '3.75' }],
+  ['an emptied quantity comes back', Overflow, ['4', 'tap price', 'tap count', ''], { count: '4', amount: '10.00' }],
+  ['requisition: pieces to two decimals', Requisition, ['1.3333'], { count: '1.3333', adjustCount: '16.00' }],
+  [
+    'opening stock: an amount gives the price',
+    StockInit,
+    ['4', 'tap amount', '8'],
+    { price: '2.0000', totalCount: '48.0000' },
+  ],
+])('%s', async (_, Editor, keys, expected) => {
+  expect(await enter(editor(Editor), biscuit, ...keys, 'enter')).toMatchObject(expected)
+})
+
+test('a line that is opened again keeps its own price and batch cost', async () => {
+  const stored = { ...biscuit, count: '2', price: '3.1', amount: '6.20', batchNo: 'P1' }
+  expect(await enter(editor(OtherOut), stored, 'enter')).toMatchObject({ price: '3.1000', amount: '6.20' })
+})
+
+test('opening stock of goods with a shelf life needs a quantity, then a date', async () => {
+  const page = editor(StockInit)
+  page.settingForm = { voucherQualityPeriod: true }
+  const goods = { ...biscuit, qualityPeriod: 90 }
+  expect([await enter(page, goods, 'enter'), overlay.toast]).toEqual([undefined, '期初库存不能小于等于0'])
+  expect([await enter(page, goods, '1', 'enter'), overlay.toast]).toEqual([undefined, '请选择生产日期'])
+  expect(await enter(page, biscuit, 'enter')).toMatchObject({ count: 0 })
+})
+
+const cold = { hasBatch: true, warehouseBatchOutWay: 'XJXC' }
+const batch = { batchNo: 'P1', batchStockCount: '9', count: '10' }
+test.each<
+  [
+    string,
+    new (...at: ConstructorParameters<typeof Breakage>) => DocumentEditMixin,
+    string,
+    VoucherHeader,
+    GoodsLine,
+    string,
+  ]
+>([
+  ['no quantity', OtherOut, 'CK', {}, { count: '0' }, '商品[饼干],出库数量不能小于0'],
+  ['no quantity', Requisition, 'CK', {}, { count: '0' }, '商品[饼干],领用数量不能小于0'],
+  ['by setting', Requisition, 'BO', cold, { count: '1' }, '商品[饼干],未选择批次号'],
+  ['by warehouse', OtherOut, 'CK', { ...cold, warehouseBatchOutWay: 'BO' }, { count: '1' }, '商品[饼干],未选择批次号'],
+  ['by free choice', Breakage, 'XZ', { ...cold, batchOut: 'BO' }, { count: '1' }, '商品[饼干],未选择批次号'],
+  ['"10" is more than "9"', OtherOut, 'BO', cold, batch, '商品[饼干],退出库量不能大于批次库存量'],
+  ['spoils', Breakage, 'BO', cold, { ...batch, qualityPeriod: 5 }, '商品[饼干],报损货量不能大于批次库存量'],
+  ['spoils', Requisition, 'BO', cold, { ...batch, qualityPeriod: 5 }, '商品[饼干],领用量不能大于批次库存量'],
+])('a line that stops the save: %s', async (_, Editor, settingBatchOut, more, line, refusal) => {
+  const page = editor(Editor)
+  await page.init()
+  await page.apply({ settings: { settingBatchOut }, header: { ...header, ...more }, lines: [{ ...biscuit, ...line }] })
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.selectId]).toEqual([refusal, ''])
+})
+
+test('the warehouse decides where the document leaves it to him, and the saved way says so', async () => {
+  const page = editor(Breakage)
+  await page.init()
+  const lines = [{ ...biscuit, count: '1' }]
+  await page.apply({ header: { ...header, ...cold, batchOut: 'CK' }, lines })
+  await page.saveOrder('NOAUDIT')
+  await page.apply({ header: { batchOut: 'BO' }, lines: [{ ...biscuit, ...batch }] })
+  await page.saveOrder('NOAUDIT')
+  const saves = (await desk.requests('vouchers/create')).filter(request => request.method === 'POST')
+  expect(saves.map(request => request.body.voucher.batchOutWay)).toEqual(['XJXC', 'BO'])
+  expect(page.form.batchOut).toBe('BO')
+})
+
+test('only an approval by a server task offers the prices as default prices', async () => {
+  await desk.order('settings', { voucherType: 'SL_BAO_SUN_OUT', settings: { storeInOrderChangePurchasePrice: 'true' } })
+  for (const byTask of [false, true]) {
+    const page = editor(Breakage)
+    await page.init()
+    await page.apply({ header, lines: [{ ...biscuit, count: '1' }] })
+    await page.saveOrder('NOAUDIT')
+    if (byTask) await desk.order('task', { polls: 0, code: 2, on: 'audit' })
+    await Promise.all([page.saveOrder('AUDIT'), say(true)])
+    expect(page.state).toBe('3')
+    if (byTask) expect(await say(false)).toContain('调整为默认进货价')
+  }
+  expect(await desk.requests('saveAuditOrderByStoreIn')).toEqual([])
+})
