@@ -7,7 +7,8 @@ import { masked } from '@/platform/overlay'
 import { amountOf, lineAmount, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
 import { amount, ControlGoodMixin, type LineField, type PopupChoice, price, quantity } from './control-good'
-import { DocumentEditMixin, type Note } from './document-edit'
+import { DocumentEditMixin } from './document-edit'
+import type { Note } from './goods-entry'
 import { date, handler, organisation, remark, text, warehouse } from './header-rows'
 
 /** The editor of a collection: what a store orders or returns, line by line through a centre or with a supplier. */

@@ -230,8 +230,6 @@ export const costs: HeaderRow = {
   },
 }
 
-export { costsOf } from '@/rules/costs'
-
 export const text = (label: string, field: Field, must = false): HeaderRow => ({ label, field, type: 'ipt', must })
 export const date = (label: string, field: Field = 'orderTime', must = false): HeaderRow => ({
   label,

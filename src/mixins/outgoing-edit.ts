@@ -1,7 +1,8 @@
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { batchChoice, effectiveBatchOutWay, needsBatch } from '@/rules/batches'
-import { DocumentEditMixin, type Note } from './document-edit'
+import { DocumentEditMixin } from './document-edit'
+import type { Note } from './goods-entry'
 
 /** The editor of a document that takes goods out of a warehouse, from a named batch where the rules ask for one. */
 export abstract class OutgoingEditMixin extends DocumentEditMixin {

@@ -3,7 +3,8 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { fromSmallUnits } from '@/rules/amounts'
 import { mergeLines } from '@/rules/merging'
 import { amount, price, quantity } from './control-good'
-import type { Check, Note } from './document-edit'
+import type { Check } from './document-edit'
+import type { Note } from './goods-entry'
 import {
   handler,
   handlerFields,

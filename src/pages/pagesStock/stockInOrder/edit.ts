@@ -1,6 +1,7 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check, Note } from '@/mixins/document-edit'
+import type { Check } from '@/mixins/document-edit'
+import type { Note } from '@/mixins/goods-entry'
 import {
   attachments,
   costs,
