@@ -13,9 +13,15 @@ storage.set('requestUrl', settings.serverAddress)
 setUpNavigation({ findRoute, leaveApp: () => runtime.quit() })
 listenForBackKey()
 
-void launch()
-runtime.onShow(() => void show())
-void show()
-  .then(() => relaunch('/pages/index/index'))
+async function start(): Promise<void> {
+  // the bridge to the phone is there in an installed app only
+  if ('Capacitor' in window) (await import('./platform/phone')).usePhone()
+  void launch()
+  runtime.onShow(() => void show())
+  await show()
+  await relaunch('/pages/index/index')
   // until now the page shows the start screen of index.html
-  .then(() => createApp(App).mount('#app'))
+  createApp(App).mount('#app')
+}
+
+void start()

@@ -102,9 +102,8 @@ describe('what comes back', () => {
 
   test('a server that never answers is given up after a minute', async () => {
     vi.useFakeTimers()
-    server.mockImplementation(
-      (_, init) => new Promise((_, reject) => init?.signal?.addEventListener('abort', () => reject(new Error()))),
-    )
+    // not even the signal to stop is heeded, as in an installed app
+    server.mockImplementation(() => new Promise(() => {}))
     const outcome = vi.fn()
     void settled($http.get('x')).then(outcome)
     await vi.advanceTimersByTimeAsync(59_999)

@@ -67,15 +67,19 @@ export const HttpClient = {
   async send<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     const session = sessionHeaders()
     const stop = new AbortController()
-    const timeOut = setTimeout(() => stop.abort(), TIME_OUT)
+    let timeOut: ReturnType<typeof setTimeout> | undefined
+    // an installed app's requests go through the phone, which doesn't stop one that has been given up
+    const givenUp = new Promise<never>((_, reject) => {
+      timeOut = setTimeout(() => {
+        stop.abort()
+        reject(new Error('no reply in time'))
+      }, TIME_OUT)
+    })
+    const headers = { ...session, ...init.headers }
     let text: string
     try {
-      const reply = await fetch(address, {
-        ...init,
-        headers: { ...session, ...init.headers },
-        signal: stop.signal,
-      })
-      text = await reply.text()
+      const reply = fetch(address, { ...init, headers, signal: stop.signal }).then(reply => reply.text())
+      text = await Promise.race([reply, givenUp])
     } catch {
       toast('请求失败')
       throw new RequestLost()

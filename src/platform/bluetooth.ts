@@ -30,7 +30,9 @@ export interface BluetoothCentral {
 
 const known = new Map<string, globalThis.BluetoothDevice>()
 const listeners = new Set<(deviceId: string, connected: boolean) => void>()
-const tell = (deviceId: string, connected: boolean) => {
+
+/** Reports a link that has come up or ended to all who listen. */
+export function tellLinkChange(deviceId: string, connected: boolean): void {
   for (const changed of listeners) changed(deviceId, connected)
 }
 
@@ -50,14 +52,14 @@ export const bluetooth: BluetoothCentral = {
   async discover(services, found) {
     if (!navigator.bluetooth) throw new NotHere()
     const device = await navigator.bluetooth.requestDevice({ acceptAllDevices: true, optionalServices: services })
-    if (!known.has(device.id)) device.addEventListener('gattserverdisconnected', () => tell(device.id, false))
+    if (!known.has(device.id)) device.addEventListener('gattserverdisconnected', () => tellLinkChange(device.id, false))
     known.set(device.id, device)
     found({ deviceId: device.id, name: device.name ?? '' })
   },
   async stopDiscovery() {},
   async connect(deviceId) {
     await server(deviceId).connect()
-    tell(deviceId, true)
+    tellLinkChange(deviceId, true)
   },
   async disconnect(deviceId) {
     server(deviceId).disconnect()

@@ -30,7 +30,7 @@ export const credentials: Credentials = {
 let last: Promise<unknown> = Promise.resolve()
 
 /** One after another, so that what is removed last stays removed. A store that can't be used answers nothing. */
-function inTurn<T>(work: () => Promise<T>): Promise<T | undefined> {
+export function inTurn<T>(work: () => Promise<T>): Promise<T | undefined> {
   const done = last.then(work).catch(() => undefined)
   last = done
   return done

@@ -1,3 +1,11 @@
+/** The picture at an address. Rejects when it isn't there or is no picture. */
+export async function fetchPicture(address: string): Promise<Blob> {
+  const reply = await fetch(address, { signal: AbortSignal.timeout(60_000) })
+  const picture = await reply.blob()
+  if (!reply.ok || !picture.type.startsWith('image/')) throw new Error(`no picture at ${address}`)
+  return picture
+}
+
 /** The phone's pictures. A browser has a file window in place of the album, and its folder of downloads. */
 export const pictures = {
   /** Lets the user take or choose a picture; nothing when he cancels. */
@@ -14,9 +22,7 @@ export const pictures = {
 
   /** Fetches the picture at an address and puts it into the album. Rejects when it isn't there or is no picture. */
   async save(address: string, name: string): Promise<void> {
-    const reply = await fetch(address, { signal: AbortSignal.timeout(60_000) })
-    const picture = await reply.blob()
-    if (!reply.ok || !picture.type.startsWith('image/')) throw new Error(`no picture at ${address}`)
+    const picture = await fetchPicture(address)
     const link = document.createElement('a')
     link.href = URL.createObjectURL(picture)
     link.download = name

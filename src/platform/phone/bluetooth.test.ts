@@ -1,0 +1,89 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { standInPhone } from '@/testing/phone'
+import { bluetooth } from '../bluetooth'
+import { NotHere } from '../not-here'
+import { overlay } from '../overlay'
+
+const plugin = {
+  initialize: vi.fn(),
+  isEnabled: vi.fn(() => ({ value: true })),
+  startEnabledNotifications: vi.fn(),
+  isLocationEnabled: vi.fn(() => ({ value: true })),
+  requestLEScan: vi.fn(),
+  stopLEScan: vi.fn(),
+  connect: vi.fn(),
+  disconnect: vi.fn(),
+  write: vi.fn(),
+}
+const phone = standInPhone({ BluetoothLe: plugin })
+const { phoneBluetooth } = await import('./bluetooth')
+Object.assign(bluetooth, phoneBluetooth)
+
+const SERVICE = '49535343-fe7d-4ae5-8fa9-9fafd205e455'
+const WRITER = '49535343-8841-43f4-a8d4-ecbe34729bb3'
+const links = vi.fn()
+bluetooth.onLinkChange(links)
+const print = (...bytes: number[]) => bluetooth.write('P1', SERVICE, WRITER, new Uint8Array([0, ...bytes]).subarray(1))
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.clearAllMocks()
+})
+
+test('the right to use Bluetooth is asked for when first needed, and again after a refusal', async () => {
+  expect(await bluetooth.connectedDevices()).toEqual([])
+  expect(phone.calls).toEqual([])
+  plugin.initialize.mockRejectedValueOnce(new Error('Permission denied.'))
+  await expect(bluetooth.open()).rejects.toBeInstanceOf(NotHere)
+  plugin.isEnabled.mockReturnValueOnce({ value: false })
+  expect(await bluetooth.open()).toBe(false)
+  expect(await bluetooth.open()).toBe(true)
+  expect(plugin.initialize).toHaveBeenCalledTimes(2)
+})
+
+test('a search that finds nothing says when the phone’s location is off', async () => {
+  vi.useFakeTimers()
+  const found = vi.fn()
+  plugin.isLocationEnabled.mockReturnValue({ value: false })
+  await bluetooth.discover([], found)
+  phone.report('BluetoothLe.onScanResult', { device: { deviceId: 'P1' }, localName: 'Label' })
+  expect(found).toHaveBeenCalledExactlyOnceWith({ deviceId: 'P1', name: 'Label' })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(overlay.toast).toBe('')
+
+  await bluetooth.discover([], found)
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(overlay.toast).toContain('定位')
+})
+
+test('a link lost in the middle of a print: the write fails, the next one is not tried, and all are told', async () => {
+  await bluetooth.connect('P1')
+  await print(27, 255)
+  expect(plugin.write).toHaveBeenCalledWith(expect.objectContaining({ value: '1bff' }))
+
+  plugin.write.mockImplementationOnce(() => {
+    phone.report('BluetoothLe.disconnected|P1')
+    throw new Error('Write timeout.')
+  })
+  await expect(print(1)).rejects.toThrow('Write timeout')
+  await expect(print(2)).rejects.toThrow('no link')
+  expect(plugin.write).toHaveBeenCalledTimes(2)
+  expect(links.mock.calls).toEqual([
+    ['P1', true],
+    ['P1', false],
+  ])
+})
+
+test('links end with Bluetooth itself, and by the app’s own wish, once', async () => {
+  await bluetooth.connect('P1')
+  await bluetooth.connect('P2')
+  await bluetooth.disconnect('P2')
+  phone.report('BluetoothLe.disconnected|P2')
+  expect(await bluetooth.connectedDevices()).toEqual(['P1'])
+  phone.report('BluetoothLe.onEnabledChanged', { value: false })
+  expect(await bluetooth.connectedDevices()).toEqual([])
+  expect(links.mock.calls.filter(([, up]) => !up)).toEqual([
+    ['P2', false],
+    ['P1', false],
+  ])
+})

@@ -1,0 +1,78 @@
+import { BleClient } from '@capacitor-community/bluetooth-le'
+import { type BluetoothCentral, tellLinkChange } from '../bluetooth'
+import { NotHere } from '../not-here'
+import { toast } from '../overlay'
+
+/** The devices that this app is linked to. Other apps' links don't count, and asking for them would ask for rights. */
+const linked = new Set<string>()
+
+function linkEnded(deviceId: string): void {
+  if (linked.delete(deviceId)) tellLinkChange(deviceId, false)
+}
+
+let ready: Promise<void> | undefined
+
+/** Asks for the right to use Bluetooth, the first time that it is needed. */
+function prepare(): Promise<void> {
+  ready ??= start().catch(error => {
+    ready = undefined
+    throw /denied/i.test(String(error)) ? new NotHere('请在系统设置中允许使用蓝牙') : error
+  })
+  return ready
+}
+
+async function start(): Promise<void> {
+  await BleClient.initialize({ androidNeverForLocation: true })
+  // a phone that switches Bluetooth off may not report the links that end with it
+  await BleClient.startEnabledNotifications(on => {
+    if (!on) for (const deviceId of [...linked]) linkEnded(deviceId)
+  })
+}
+
+let nothingFound: ReturnType<typeof setTimeout> | undefined
+
+/** Until Android 11 a search finds nothing while the phone's location is off, and doesn't say so. */
+async function checkLocation(): Promise<void> {
+  if (!(await BleClient.isLocationEnabled().catch(() => true))) toast('未搜索到设备，请打开手机的定位服务')
+}
+
+export const phoneBluetooth: Partial<BluetoothCentral> = {
+  async open() {
+    await prepare()
+    return BleClient.isEnabled()
+  },
+  async discover(_services, found) {
+    await prepare()
+    clearTimeout(nothingFound)
+    nothingFound = setTimeout(checkLocation, 6000)
+    await BleClient.requestLEScan({}, ({ device, localName }) => {
+      clearTimeout(nothingFound)
+      found({ deviceId: device.deviceId, name: localName ?? device.name ?? '' })
+    })
+  },
+  async stopDiscovery() {
+    clearTimeout(nothingFound)
+    if (ready) await BleClient.stopLEScan()
+  },
+  async connect(deviceId) {
+    await prepare()
+    await BleClient.connect(deviceId, linkEnded)
+    linked.add(deviceId)
+    tellLinkChange(deviceId, true)
+  },
+  async disconnect(deviceId) {
+    await BleClient.disconnect(deviceId)
+    linkEnded(deviceId)
+  },
+  connectedDevices: async () => [...linked],
+  async services(deviceId) {
+    return (await BleClient.getServices(deviceId)).map(({ uuid, characteristics }) => ({
+      uuid,
+      characteristics: characteristics.map(({ uuid, properties: { write, notify } }) => ({ uuid, write, notify })),
+    }))
+  },
+  async write(deviceId, service, characteristic, bytes) {
+    if (!linked.has(deviceId)) throw new Error(`no link to ${deviceId}`)
+    await BleClient.write(deviceId, service, characteristic, new DataView(bytes.buffer, bytes.byteOffset, bytes.length))
+  },
+}

@@ -1,0 +1,64 @@
+import { App } from '@capacitor/app'
+import { Capacitor, registerPlugin } from '@capacitor/core'
+import { Directory, Filesystem } from '@capacitor/filesystem'
+import type { Runtime } from '../runtime'
+import { dataUrl } from './data-url'
+
+/** The app's own plugin, in native/android: opens an update once it is sure that it is one. */
+const PackageInstaller = registerPlugin<{ install(update: { file: string }): Promise<void> }>('PackageInstaller')
+
+const UPDATE = { path: 'update.apk', directory: Directory.Cache }
+const PART = 1024 * 1024
+const STALLED = 60_000
+
+/** Downloads into a file of the app's own, part by part. A download that stalls or ends early is none. */
+async function downloadPackage(address: string, progress: (loaded: number, total: number) => void): Promise<string> {
+  const stop = new AbortController()
+  let stalled: ReturnType<typeof setTimeout> | undefined
+  const alive = () => {
+    clearTimeout(stalled)
+    stalled = setTimeout(() => stop.abort(), STALLED)
+  }
+  alive()
+  try {
+    const reply = await fetch(address, { signal: stop.signal })
+    if (!reply.ok || !reply.body) throw new Error(`no package at ${address}`)
+    const total = Number(reply.headers.get('content-length'))
+    let loaded = 0
+    let written = 0
+    let part: Uint8Array<ArrayBuffer>[] = []
+    const write = async () => {
+      const data = (await dataUrl(new Blob(part))).split(',')[1] ?? ''
+      await (written === 0 ? Filesystem.writeFile({ ...UPDATE, data }) : Filesystem.appendFile({ ...UPDATE, data }))
+      written = loaded
+      part = []
+    }
+
+    const reader = reply.body.getReader()
+    for (let next = await reader.read(); !next.done; next = await reader.read()) {
+      alive()
+      part.push(next.value)
+      loaded += next.value.length
+      progress(loaded, total)
+      if (loaded - written >= PART) await write()
+    }
+    if (loaded === 0 || (total > 0 && loaded !== total)) throw new Error(`${loaded} of ${total} bytes arrived`)
+    if (loaded > written) await write()
+    return (await Filesystem.getUri(UPDATE)).uri
+  } finally {
+    clearTimeout(stalled)
+  }
+}
+
+/** Android installs packages that an app brings; other phones take them from their store. */
+const updates: Partial<Runtime> = {
+  installedVersion: async () => (await App.getInfo()).version,
+  downloadPackage,
+  installPackage: file => PackageInstaller.install({ file }),
+  quit: () => void App.exitApp(),
+}
+
+export const phoneRuntime: Partial<Runtime> = {
+  ...(Capacitor.getPlatform() === 'android' ? updates : { quit: () => {} }),
+  onShow: shown => void App.addListener('resume', shown),
+}

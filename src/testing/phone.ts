@@ -1,0 +1,32 @@
+type Answer = (options: never) => unknown
+
+/**
+ * Stands in for the phone behind the plugins' own code. Takes what each operation of each plugin answers, and has to be
+ * called before a plugin is loaded. `report` sends an event of a plugin; `calls` lists what was asked, without listeners.
+ */
+export function standInPhone(plugins: Record<string, Record<string, Answer>>) {
+  const calls: [operation: string, options: unknown][] = []
+  const listeners = new Map<string, (data: unknown) => void>()
+  const operations = (plugin: string) => Object.keys(plugins[plugin]!).map(name => ({ name, rtype: 'promise' }))
+  const events = ['addListener', 'removeListener'].map(name => ({ name, rtype: 'callback' }))
+  Object.assign(globalThis, {
+    androidBridge: {},
+    Capacitor: {
+      PluginHeaders: Object.keys(plugins).map(name => ({ name, methods: [...operations(name), ...events] })),
+      async nativePromise(plugin: string, operation: string, options: never) {
+        calls.push([`${plugin}.${operation}`, options])
+        return plugins[plugin]![operation]!(options)
+      },
+      nativeCallback(
+        plugin: string,
+        operation: string,
+        { eventName }: { eventName: string },
+        heard: (data: unknown) => void,
+      ) {
+        if (operation === 'addListener') listeners.set(`${plugin}.${eventName}`, heard)
+        return eventName
+      },
+    },
+  })
+  return { calls, report: (event: string, data?: unknown) => listeners.get(event)?.(data) }
+}
