@@ -4,7 +4,7 @@ import { SelectBatch } from '@/components/select-model'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import { agreePrice, amountOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
+import { agreePrice, agreeSmallUnits, amountOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
 import { Behaviour } from './behaviour'
 import type { DocumentEditMixin } from './document-edit'
 
@@ -158,8 +158,9 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
 
   /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */
   settle(): void {
-    Object.assign(this.goodMsg, agreePrice(this.goodMsg, this.countFromAmount))
-    if (this.smallUnit) this.goodMsg[this.smallUnit] = smallUnits(this.goodMsg.count, this.goodMsg.ratio)
+    const line = this.goodMsg
+    Object.assign(line, agreePrice(line, this.countFromAmount))
+    if (this.smallUnit) line[this.smallUnit] = agreeSmallUnits(line[this.smallUnit], line.count, line.ratio)
   }
 
   /** Whether the line may not go without its production date. */

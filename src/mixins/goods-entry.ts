@@ -245,19 +245,25 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   }
   /** What stands small beside the first figure. */
   lineUnit({ unit = '', ratio }: GoodsLine): string {
-    return toNumber(ratio) ? `${unit}(${countFormat(ratio)})` : unit
+    return toNumber(ratio) ? `${unit}(${toNumber(ratio)})` : unit
   }
   /** Two more figures beneath the last two, where their heads stand for more than one. */
   moreFigures(_line: GoodsLine): readonly [string, string] | undefined {
     return undefined
   }
+  /** Whether goods with a shelf life say beside their location when they were made. */
+  readonly showsDate: boolean = false
   /** What a line's card says beneath the goods, line by line. */
   lineNotes(line: GoodsLine): Note[][] {
-    const locations = this.locationSides(line).map(({ label, title }) => ({
+    const notes = this.locationSides(line).map(({ label, title }) => ({
       label: label || '库位',
       text: line[locationField(title, 'locationName')] || '--',
     }))
-    return locations.length > 0 ? [locations] : []
+    if (notes.length === 0) return []
+    if (this.showsDate && toNumber(line.qualityPeriod) > 0) {
+      notes.push({ label: '生产日期', text: line.productTime || '--' })
+    }
+    return [notes]
   }
   /** Marks a line whose quantity is off its source document's. */
   lineTone(_line: GoodsLine): 'missing' | 'differs' | '' {

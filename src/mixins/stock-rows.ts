@@ -15,10 +15,9 @@ import {
  * The header of goods that come into a warehouse or leave it for a reason. What happens to them names its rows:
  * "报损" gives "报损机构", "报损仓库", "报损日期", "报损人" and "报损原因".
  */
-export const stockRows = (deed: string, clearsLines?: Parameters<typeof warehouse>[1]): readonly HeaderRow[] => [
+const stockRows = (deed: string, place: readonly HeaderRow[]): readonly HeaderRow[] => [
   organisation(`${deed}机构`),
-  warehouse(`${deed}仓库`, clearsLines),
-  batchOut(),
+  ...place,
   date(`${deed}日期`),
   handler(),
   text(`${deed}人`, 'subName'),
@@ -26,6 +25,10 @@ export const stockRows = (deed: string, clearsLines?: Parameters<typeof warehous
   remark,
   attachments,
 ]
+
+export const stockInRows = (deed: string, clearsLines?: Parameters<typeof warehouse>[1]) =>
+  stockRows(deed, [warehouse(`${deed}仓库`, clearsLines)])
+export const stockOutRows = (deed: string) => stockRows(deed, [warehouse(`${deed}仓库`), batchOut()])
 
 /** What the goods' entry needs of such a header. */
 export const stockChecks: readonly Check[] = [

@@ -21,6 +21,15 @@ export function fromSmallUnits(small: unknown, ratio: unknown): string | undefin
 }
 
 /**
+ * The small units of a confirmed line. Those given stay if they make its quantity: 10 pieces of a dozen are 0.8333 of
+ * it, which alone would come back as 9.9996.
+ */
+export function agreeSmallUnits(small: unknown, count: unknown, ratio: unknown): string {
+  const kept = isSet(small) && fromSmallUnits(small, ratio) === String(toNumber(count))
+  return kept ? toNumber(small).toFixed(4) : smallUnits(count, ratio)
+}
+
+/**
  * Brings price and amount into agreement when a line is confirmed: 3 at 1.2346 make 3.70, so the price is 1.2333.
  * A line without a quantity keeps its price. With `countFromAmount` an amount and a price give the missing quantity.
  */

@@ -46,6 +46,7 @@ test.each<[string, new (...at: ConstructorParameters<typeof Breakage>) => Docume
   ],
   ['a typed price', Overflow, ['3', 'tap price', '1.2346'], { price: '1.2333', amount: '3.70' }],
   ['pieces give the quantity', Overflow, ['tap adjustCount', '18'], { count: '1.5', amount: '3.75' }],
+  ['and stay as typed', Overflow, ['tap adjustCount', '10'], { count: '0.8333', stockCount: '10.0000' }],
   ['an emptied quantity comes back', Overflow, ['4', 'tap price', 'tap count', ''], { count: '4', amount: '10.00' }],
   ['requisition: pieces to two decimals', Requisition, ['1.3333'], { count: '1.3333', adjustCount: '16.00' }],
   [

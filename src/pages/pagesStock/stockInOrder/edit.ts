@@ -1,7 +1,6 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/mixins/document-edit'
-import type { Note } from '@/mixins/goods-entry'
 import {
   attachments,
   costs,
@@ -32,6 +31,7 @@ export class StockInOrder extends PurchaseEditMixin {
   readonly fetchHint = '请选择供应商和入库仓库后操作'
   override readonly searchForm = { ...goodsToBuy, bigType: '0' }
   override readonly sourceFields = ['orderInfos', 'orderId', 'orderNo'] as const
+  override readonly showsDate = true
 
   readonly headerRows = [
     orders,
@@ -96,13 +96,6 @@ export class StockInOrder extends PurchaseEditMixin {
   }
 
   // ---- lines ----
-
-  override lineNotes(line: GoodsLine): Note[][] {
-    const [locations, ...others] = super.lineNotes(line)
-    if (!locations) return others
-    const made = { label: '生产日期', text: line.productTime || '--' }
-    return [toNumber(line.qualityPeriod) > 0 ? [...locations, made] : locations, ...others]
-  }
 
   override get totalCount() {
     return sum(this.tableData, line => toNumber(line.count) + toNumber(line.giftCount))

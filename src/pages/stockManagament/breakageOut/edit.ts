@@ -1,20 +1,19 @@
 import type { LineOperation } from '@/common/voucher'
 import type { Check } from '@/mixins/document-edit'
-import { OutgoingEditMixin } from '@/mixins/outgoing-edit'
 import { askPurchasePrice } from '@/mixins/price-question'
-import { stockChecks, stockRows } from '@/mixins/stock-rows'
+import { StockOutEditMixin } from '@/mixins/stock-edit'
+import { stockOutRows } from '@/mixins/stock-rows'
 import { BreakageLine } from './controlGood'
 
 /** Damaged and spoilt goods, taken off the books. */
-export class Breakage extends OutgoingEditMixin {
+export class Breakage extends StockOutEditMixin {
   readonly voucherType = 'SL_BAO_SUN_OUT'
   readonly title = '报损出库单'
   readonly permission = 'breakageOut'
   override readonly zeroTitle = '报损'
   readonly overBatch = '报损货量不能大于批次库存量'
-  readonly headerRows = stockRows('报损')
+  readonly headerRows = stockOutRows('报损')
 
-  readonly nextChecks = stockChecks
   readonly saveChecks: readonly Check[] = [
     ['warehouseId', '请选择仓库'],
     ['orderTime', '请选择日期'],

@@ -1,6 +1,6 @@
 import type { LineOperation } from '@/common/voucher'
 import { SelectCustomer } from '@/components/select-model'
-import { type Check, DocumentEditMixin } from '@/mixins/document-edit'
+import type { Check } from '@/mixins/document-edit'
 import {
   attachments,
   type HeaderRow,
@@ -11,6 +11,7 @@ import {
   warehouse,
   warehouseFields,
 } from '@/mixins/header-rows'
+import { StockInEditMixin } from '@/mixins/stock-edit'
 import { untilNumbered } from '@/mixins/stock-rows'
 import { open } from '@/platform/dialogs'
 import { StockInitLine } from './controlGood'
@@ -29,7 +30,7 @@ const kind: HeaderRow = {
 }
 
 /** The opening stock of a warehouse. */
-export class StockInit extends DocumentEditMixin {
+export class StockInit extends StockInEditMixin {
   readonly voucherType = 'SL_STOCK_INIT'
   readonly title = '库存初始单'
   readonly permission = 'initializationOrders'

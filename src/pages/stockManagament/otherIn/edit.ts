@@ -1,15 +1,16 @@
 import type { LineOperation } from '@/common/voucher'
-import { type Check, DocumentEditMixin } from '@/mixins/document-edit'
-import { stockRows } from '@/mixins/stock-rows'
+import type { Check } from '@/mixins/document-edit'
+import { StockInEditMixin } from '@/mixins/stock-edit'
+import { stockInRows } from '@/mixins/stock-rows'
 import { OtherInLine } from './controlGood'
 
 /** Goods taken into a warehouse for any reason but a purchase. */
-export class OtherIn extends DocumentEditMixin {
+export class OtherIn extends StockInEditMixin {
   readonly voucherType = 'SL_OTHER_IN'
   readonly title = '其他入库单'
   readonly permission = 'otherIn'
   override readonly zeroTitle = '入库'
-  readonly headerRows = stockRows('入库', 'moving')
+  readonly headerRows = stockInRows('入库', 'moving')
 
   readonly saveChecks: readonly Check[] = [
     ['merchantId', '请选择入库机构'],

@@ -1,19 +1,18 @@
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/mixins/document-edit'
-import { OutgoingEditMixin } from '@/mixins/outgoing-edit'
-import { stockChecks, stockRows } from '@/mixins/stock-rows'
+import { StockOutEditMixin } from '@/mixins/stock-edit'
+import { stockOutRows } from '@/mixins/stock-rows'
 import { OtherOutLine } from './controlGood'
 
 /** Goods taken out of a warehouse for any reason that has no document of its own. */
-export class OtherOut extends OutgoingEditMixin {
+export class OtherOut extends StockOutEditMixin {
   readonly voucherType = 'SL_OTHER_OUT'
   readonly title = '其他出库单'
   readonly permission = 'otherOut'
   readonly overBatch = '退出库量不能大于批次库存量'
   override readonly overBatchOnlyPerishable = false
-  readonly headerRows = stockRows('出库')
+  readonly headerRows = stockOutRows('出库')
 
-  readonly nextChecks = stockChecks
   readonly saveChecks: readonly Check[] = [
     ['merchantId', '请选择出库机构'],
     ['warehouseId', '请选择出库仓库'],

@@ -1,15 +1,16 @@
 import type { LineOperation } from '@/common/voucher'
-import { type Check, DocumentEditMixin } from '@/mixins/document-edit'
-import { stockChecks, stockRows } from '@/mixins/stock-rows'
+import type { Check } from '@/mixins/document-edit'
+import { StockInEditMixin } from '@/mixins/stock-edit'
+import { stockChecks, stockInRows } from '@/mixins/stock-rows'
 import { OverflowLine } from './controlGood'
 
 /** Goods found beyond the books, and taken into stock. */
-export class Overflow extends DocumentEditMixin {
+export class Overflow extends StockInEditMixin {
   readonly voucherType = 'SL_BAO_YI_IN'
   readonly title = '报溢入库单'
   readonly permission = 'overflows'
   override readonly zeroTitle = '报溢'
-  readonly headerRows = stockRows('报溢')
+  readonly headerRows = stockInRows('报溢')
 
   readonly nextChecks = stockChecks
   readonly saveChecks: readonly Check[] = [

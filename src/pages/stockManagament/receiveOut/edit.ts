@@ -1,18 +1,17 @@
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/mixins/document-edit'
-import { OutgoingEditMixin } from '@/mixins/outgoing-edit'
-import { stockChecks, stockRows } from '@/mixins/stock-rows'
+import { StockOutEditMixin } from '@/mixins/stock-edit'
+import { stockOutRows } from '@/mixins/stock-rows'
 import { RequisitionLine } from './controlGood'
 
 /** Goods that the staff draw for the house's own use. */
-export class Requisition extends OutgoingEditMixin {
+export class Requisition extends StockOutEditMixin {
   readonly voucherType = 'SL_LING_YONG_OUT'
   readonly title = '领用出库单'
   readonly permission = 'receiveOut'
   readonly overBatch = '领用量不能大于批次库存量'
-  readonly headerRows = stockRows('领用')
+  readonly headerRows = stockOutRows('领用')
 
-  readonly nextChecks = stockChecks
   readonly saveChecks: readonly Check[] = [
     ['merchantId', '请选择领用机构'],
     ['warehouseId', '请选择领用仓库'],
