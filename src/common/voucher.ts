@@ -141,6 +141,8 @@ export interface GoodsLine extends Place {
   goodsType?: string | Enumerated
 
   count?: Numeric
+  /** What a purchasing line held when its popup last opened. */
+  oldCount?: Numeric
   giftCount?: Numeric
   /** The quantity in the small unit, under either name. */
   adjustCount?: Numeric

@@ -156,6 +156,13 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
     if (changed !== 'amount') this.goodMsg.amount = amountOf(this.goodMsg.count, this.goodMsg.price)
   }
 
+  /** The user asks for the figures to agree: he is done with the one that he was typing. */
+  agree(): void {
+    this.restore()
+    this.focusKey = ''
+    this.settle()
+  }
+
   /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */
   settle(): void {
     const line = this.goodMsg

@@ -8,6 +8,7 @@ export abstract class PurchaseLineMixin<
   override readonly countFromAmount = true
 
   override start(): void {
+    this.goodMsg.oldCount = this.goodMsg.count
     if (this.isNew) Object.assign(this.goodMsg, this.page.priced(this.goodMsg))
   }
 }

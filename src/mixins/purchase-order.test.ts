@@ -70,6 +70,16 @@ describe('the figures of an ordered line', () => {
     expect(page.tableData).toMatchObject([{ count: 4, price: '25.0000', amount: '100' }])
   })
 
+  test('asking for agreement while a figure is empty loses neither it nor the price', async () => {
+    const page = await filled('采购订货单', [four])
+    const popup = page.control({ item: four, type: 'edit', index: 0 })
+    await typeInto(popup, 'amount')
+    popup.agree()
+    expect(popup.goodMsg).toMatchObject({ price: '2.5000', amount: 10 })
+    await typeInto(popup, 'count', '3', 'enter')
+    expect(page.tableData).toMatchObject([{ price: '2.5000', amount: '7.50' }])
+  })
+
   test('an order counts small units and shows the stock in the unit ordered; a perpetual one does neither', async () => {
     const item = { ...biscuits, stockCount: 120, activityPrice: -1, newPurchasePrice: 2.5, purchasePrice: 3 }
     const seen = titles.map(async title => {

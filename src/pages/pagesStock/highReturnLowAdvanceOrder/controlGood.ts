@@ -33,8 +33,15 @@ export class HighReturnLowAdvanceLine extends ControlGoodMixin {
   override start() {
     const line = this.goodMsg
     if (this.isNew) line.salePrice2 = line.salePrice
-    for (const [price] of sides) line[price] ??= priceByBasis(line, priceBasis(this.page.settingForm))
+    for (const [price] of sides) {
+      // a saved price of 0 is one
+      const missing = !isSet(line[price]) && (this.isNew || line[price] !== 0)
+      if (missing) line[price] = priceByBasis(line, priceBasis(this.page.settingForm))
+    }
   }
+
+  /** Each side agrees as it is typed; the line's own price is what its batch has cost. */
+  override settle() {}
 
   /** A typed amount gives its price at once, so that what is typed next leaves it as it is. */
   protected override changeAmount(changed: LineField) {

@@ -50,6 +50,7 @@ describe('one quantity at two prices', () => {
       ['10'],
       { outPrice: '3.3333', outAmount: '10', inPrice: 2, inAmount: 6 },
     ],
+    ["a batch's cost stays", { ...three, price: 1.8, amount: 7.5 }, 'count', ['4'], { price: 1.8 }],
     ['a price that cents cannot show stays', odd, 'outAmount', [], { outPrice: 1.2345, outAmount: 3.7 }],
     ['an emptied price comes back', three, 'outPrice', [''], { outPrice: 2.5, outAmount: '7.50' }],
     [
