@@ -1,0 +1,76 @@
+// Builds the app for phones and prepares the project that its package is made from: `npm run android`, `npm run ios`.
+// What differs from Capacitor's own project lies in native/ and is laid over it each time.
+import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { createInterface } from 'node:readline/promises'
+import { installPackages, root, run } from './install.mjs'
+
+const [platform] = process.argv.slice(2)
+
+/** The address with a closing slash, or nothing when it isn't a full one. */
+function fullAddress(text = '') {
+  const address = URL.canParse(text) ? new URL(text) : undefined
+  if (!address || !/^https?:$/.test(address.protocol)) return undefined
+  return address.href.replace(/\/?$/, '/')
+}
+
+/** The server's address from the settings of the build. An installed app has no host of its own, so it asks for one. */
+async function serverAddress() {
+  const { loadEnv } = await import('vite')
+  const set = loadEnv('production', root).VITE_SERVER_ADDRESS
+  if (fullAddress(set)) return fullAddress(set)
+  const example = 'https://erp.example.com/management/'
+  if (!process.stdin.isTTY) {
+    console.error(`Set VITE_SERVER_ADDRESS to the full address of your server, such as ${example}`)
+    process.exit(1)
+  }
+  const terminal = createInterface({ input: process.stdin, output: process.stdout })
+  terminal.on('close', () => process.exit(1))
+  for (;;) {
+    const address = fullAddress(await terminal.question(`Full address of your server (such as ${example}): `))
+    if (!address) continue
+    terminal.removeAllListeners('close').close()
+    console.log(`To be asked no more, put VITE_SERVER_ADDRESS=${address} into .env.local`)
+    return address
+  }
+}
+
+function edit(file, changes) {
+  let text = readFileSync(`${root}/${file}`, 'utf8')
+  for (const [pattern, value] of changes) {
+    if (!pattern.test(text)) throw new Error(`${file} has no ${pattern}`)
+    text = text.replace(pattern, value)
+  }
+  writeFileSync(`${root}/${file}`, text)
+}
+
+installPackages()
+const server = await serverAddress()
+const settings = { VITE_SERVER_ADDRESS: server }
+if (!run('npx', ['vite', 'build', '--logLevel', 'warn'], settings)) process.exit(1)
+if (!run('npx', ['cap', existsSync(`${root}/${platform}`) ? 'sync' : 'add', platform], settings)) process.exit(1)
+
+const { version } = JSON.parse(readFileSync(`${root}/package.json`, 'utf8'))
+// a phone takes an update only when this number has grown
+const build = version.split('.').reduce((number, part) => number * 100 + Number(part), 0)
+const plainHttp = server.startsWith('http:')
+
+if (platform === 'android') {
+  cpSync(`${root}/native/android`, `${root}/android/app/src/main`, { recursive: true })
+  edit('android/app/build.gradle', [
+    [/versionCode \d+/, `versionCode ${build}`],
+    [/versionName "[^"]*"/, `versionName "${version}"`],
+  ])
+  edit('android/app/src/main/AndroidManifest.xml', [
+    [/usesCleartextTraffic="\w+"/, `usesCleartextTraffic="${plainHttp}"`],
+  ])
+} else {
+  cpSync(`${root}/native/ios`, `${root}/ios/App/App`, { recursive: true })
+  edit('ios/App/App.xcodeproj/project.pbxproj', [
+    [/CURRENT_PROJECT_VERSION = [^;]+/g, `CURRENT_PROJECT_VERSION = ${build}`],
+    [/MARKETING_VERSION = [^;]+/g, `MARKETING_VERSION = ${version}`],
+  ])
+  edit('ios/App/App/Info.plist', [[/(NSAllowsArbitraryLoads<\/key>\s*)<\w+\/>/, `$1<${plainHttp}/>`]])
+}
+console.log(
+  `\nReady for ${server}: open the folder ${platform}/ in ${platform === 'android' ? 'Android Studio' : 'Xcode'}`,
+)
