@@ -5,6 +5,7 @@ import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { agreePrice, agreeSmallUnits, amountOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
+import { exceedsBatch } from '@/rules/batches'
 import { Behaviour } from './behaviour'
 import type { DocumentEditMixin } from './document-edit'
 
@@ -95,9 +96,10 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
     if (this.isNew || !isSet(this.goodMsg.price)) this.goodMsg.price = (value as string) || 0
   }
 
-  /** The keypad's text for the focused field. */
+  /** The keypad's text for the focused field. What was worked out is gone on with as a plain number: "0.00" is nothing. */
   get typing(): string | number {
-    return (this.focusKey && (this.goodMsg[this.focusKey] as string)) || ''
+    const value = this.focusKey && (this.goodMsg[this.focusKey] as string)
+    return (this.pressed ? value : toNumber(value)) || ''
   }
 
   bindFocus(field: PopupField): void {
@@ -182,7 +184,7 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
     if (this.mustDate && !line.productTime) return '请选择生产日期'
     if (!this.hasBatch) return undefined
     if (!line.batchNo) return '请选择批次号'
-    return this.overBatch && toNumber(line.count) > toNumber(line.batchStockCount) ? this.overBatch : undefined
+    return exceedsBatch(line) && this.overBatch ? this.overBatch : undefined
   }
 
   private ending = false
@@ -192,6 +194,7 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
     if (this.ending) return undefined
     this.restore()
     this.settle()
+    this.pressed = false
     const refusal = this.refusal()
     if (refusal) {
       toast(refusal)

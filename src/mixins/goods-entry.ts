@@ -7,7 +7,7 @@ import WarehouseLocation from '@/components/WarehouseLocation.vue'
 import { ask, open } from '@/platform/dialogs'
 import { masked, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { lineAmount, sum } from '@/rules/amounts'
+import { lineAmount, sum, type Tone } from '@/rules/amounts'
 import { hasMovingLocations, locationClash, locationField } from '@/rules/locations'
 import type { ControlGoodMixin } from './control-good'
 import { VoucherProtocol } from './voucher-protocol'
@@ -265,8 +265,8 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
     }
     return [notes]
   }
-  /** Marks a line whose quantity is off its source document's. */
-  lineTone(_line: GoodsLine): 'missing' | 'differs' | '' {
+  /** Marks a line by how far its source document's quantity has been met. */
+  lineTone(_line: GoodsLine): Tone | '' {
     return ''
   }
   get totalCount(): number {

@@ -177,6 +177,9 @@ export function takeSupplier(
   }
 }
 
+/** The suppliers that goods are bought from. */
+export const buyFrom = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
+
 /** The document's supplier. Choosing one clears the lines after a question, unless `keepsLines` says otherwise. */
 export function supplier({
   ask = '切换供应商会清空单据明细，是否确认切换?',
@@ -188,8 +191,7 @@ export function supplier({
     field: 'supplierName',
     must: true,
     async pick(page) {
-      const types = 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT'
-      const row = await open(SelectSupplier, { types, errorState: 'DJ_BUSINESS' })
+      const row = await open(SelectSupplier, buyFrom)
       if (!row) return undefined
       const { header, settings } = takeSupplier(row, terms)
       const taken = { header: { ...emptied(...page.sourceFields), ...header }, settings }

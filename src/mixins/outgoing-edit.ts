@@ -1,6 +1,6 @@
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
-import { batchChoice, effectiveBatchOutWay, needsBatch } from '@/rules/batches'
+import { batchChoice, effectiveBatchOutWay, exceedsBatch, needsBatch } from '@/rules/batches'
 import { DocumentEditMixin } from './document-edit'
 import type { Note } from './goods-entry'
 
@@ -32,9 +32,7 @@ export abstract class OutgoingEditMixin extends DocumentEditMixin {
     if (!this.checkBatch(line)) return undefined
     if (!line.batchNo) return `商品[${line.name}],未选择批次号`
     const tested = !this.overBatchOnlyPerishable || toNumber(line.qualityPeriod) > 0
-    return tested && toNumber(line.count) > toNumber(line.batchStockCount)
-      ? `商品[${line.name}],${this.overBatch}`
-      : undefined
+    return tested && exceedsBatch(line) ? `商品[${line.name}],${this.overBatch}` : undefined
   }
 
   protected override extras(): Partial<VoucherHeader> {

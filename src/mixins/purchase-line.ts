@@ -9,6 +9,7 @@ export abstract class PurchaseLineMixin<
 
   override start(): void {
     this.goodMsg.oldCount = this.goodMsg.count
+    this.goodMsg.giftCount ||= 0
     if (this.isNew) Object.assign(this.goodMsg, this.page.priced(this.goodMsg))
   }
 }

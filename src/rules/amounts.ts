@@ -44,10 +44,12 @@ export function agreePrice(line: GoodsLine, countFromAmount = false): Partial<Go
   return countFromAmount ? { price: 0 } : {}
 }
 
-/** Marks a line whose quantity isn't what its source document ordered. */
-export function orderedTone({ count, purchaseCount }: GoodsLine): 'missing' | 'differs' | '' {
+/** How a line's quantity stands to what its source document ordered. */
+export type Tone = 'missing' | 'differs' | 'complete'
+
+export function orderedTone({ count, purchaseCount }: GoodsLine): Tone {
   if (toNumber(count) === 0) return 'missing'
-  return toNumber(count) === toNumber(purchaseCount) ? '' : 'differs'
+  return toNumber(count) === toNumber(purchaseCount) ? 'complete' : 'differs'
 }
 
 const products = new WeakMap<GoodsLine, number>()

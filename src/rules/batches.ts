@@ -1,4 +1,5 @@
-import type { VoucherHeader, VoucherSettings } from '@/common/voucher'
+import { toNumber } from '@/common/number-format'
+import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
 
 /** The two ways of choosing outgoing batches that a document can name itself. */
 export const batchList = [
@@ -26,6 +27,10 @@ export function batchChoice(
   const text = batchList.find(entry => entry.value === choice)?.text ?? ''
   return { [field]: choice, [`${field}Text`]: text }
 }
+
+/** Whether a line takes more than its batch holds, as far as that is known. */
+export const exceedsBatch = ({ count, batchStockCount }: GoodsLine): boolean =>
+  (batchStockCount ?? '') !== '' && toNumber(count) > toNumber(batchStockCount)
 
 /** What the saved document carries as its way out. */
 export const effectiveBatchOutWay = (documentChoice: unknown, warehouseWay: unknown): string =>

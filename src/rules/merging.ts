@@ -3,8 +3,8 @@ import type { GoodsLine } from '@/common/voucher'
 
 /**
  * Puts lines of one key together: the first takes the sums and keeps its place and its other fields. The quantity in
- * small units, where lines have it, follows the quantity. A line that `stands` by itself is put into no earlier one;
- * those that follow are put into it.
+ * small units and the ordered one, where lines have them, go with the quantity. A line that `stands` by itself is put
+ * into no earlier one; those that follow are put into it.
  */
 export function mergeLines(
   lines: readonly GoodsLine[],
@@ -22,12 +22,14 @@ export function mergeLines(
       firsts.set(key(line), copy)
     } else {
       for (const field of sums) first[field] = $calculate.jia(first[field], line[field])
-      if (line.totalCount !== undefined) first.totalCount = $calculate.jia(first.totalCount, line.totalCount)
+      for (const field of ['totalCount', 'purchaseCount'] as const) {
+        if (line[field] !== undefined) first[field] = $calculate.jia(first[field], line[field])
+      }
     }
   }
   return merged
 }
 
-/** Same goods, same price as the line holds it, same production date. */
-export const goodsPriceDate = (line: GoodsLine): string =>
-  `${line.goodsItemId}-${line.price ?? ''}${line.productTime ?? ''}`
+/** Same goods, same price as the line holds it, same production date; from one batch and in one location. */
+export const sameStock = ({ goodsItemId, price, productTime, batchNo, locationId }: GoodsLine): string =>
+  [goodsItemId, price, productTime, batchNo, locationId].join('-')

@@ -3,7 +3,7 @@ import type { GoodsLine } from '@/common/voucher'
 import { agreePrice, lineAmount, sum } from './amounts'
 import { batchChoice, effectiveBatchOutWay, needsBatch } from './batches'
 import { locationClash, withoutPlace } from './locations'
-import { goodsPriceDate, mergeLines } from './merging'
+import { mergeLines, sameStock } from './merging'
 import { payDate } from './pay-date'
 import { priceByBasis } from './price-basis'
 
@@ -86,11 +86,13 @@ test('merged lines: the first takes the sums, keeps its place, and the screen it
     { goodsItemId: 'b', price: 5, count: '1', amount: '5.00' },
     { goodsItemId: 'a', price: 5, count: '0.2', amount: '1.00', name: 'second' },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', productTime: '2026-01-01' },
+    { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', batchNo: 'B' },
   ]
-  expect(mergeLines(lines, goodsPriceDate, ['count', 'amount'])).toEqual([
+  expect(mergeLines(lines, sameStock, ['count', 'amount'])).toEqual([
     { goodsItemId: 'a', price: 5, count: 1.2, amount: 6, name: 'first' },
     lines[1],
     lines[3],
+    lines[4],
   ])
   expect(lines[0]?.count).toBe('1')
 })

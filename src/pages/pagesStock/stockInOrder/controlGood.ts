@@ -1,6 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { toNumber } from '@/common/number-format'
-import { amount, price, quantity } from '@/mixins/control-good'
+import { amount, type LineField, price, quantity } from '@/mixins/control-good'
 import { PurchaseLineMixin } from '@/mixins/purchase-line'
 import { amountOf, isSet } from '@/rules/amounts'
 import type { StockInOrder } from './edit'
@@ -31,6 +31,11 @@ export class StockInOrderLine extends PurchaseLineMixin<StockInOrder> {
       amount(false, 'salePrice', '原零售价'),
       amount(true, 'salePrice2', '现零售价'),
     ]
+  }
+
+  /** Gifts and the new retail price leave an amount as it was typed. */
+  protected override changeAmount(changed: LineField) {
+    if (changed === 'count' || changed === 'price') super.changeAmount(changed)
   }
 
   /** The amount follows the price that was made of it: 100.00 for 3 are 33.3333 each. */

@@ -49,6 +49,7 @@ describe('what is typed, and what the line holds then', () => {
     ['3 at 2.50', { count: '3', price: '2.5' }, { count: '3', price: '2.5000', amount: '7.50', totalCount: '72.0000' }],
     ['a price finer than cents', { count: '3', price: '1.2346' }, { price: '1.2333', amount: '3.70' }],
     ['an amount for a quantity', { count: '3', amount: '100' }, { price: '33.3333', amount: '100.00' }],
+    ['an amount, then a gift', { count: '3', amount: '100', giftCount: '1' }, { price: '33.3333', amount: '100.00' }],
     ['an amount for a price', { price: '2.5', amount: '10' }, { count: '4.0000', price: '2.5', amount: '10.00' }],
     ['a gift alone keeps its price', { giftCount: '2', price: '5' }, { count: 0, giftCount: '2', price: '5' }],
     ['a quantity set to nothing', { count: '0', price: '5' }, { count: '0', price: '5', amount: '0.00' }],
@@ -154,7 +155,7 @@ describe('against purchase orders', () => {
     expect(page.lineTone(page.tableData[0]!)).toBe('differs')
     await enter(page, typed, { count: '10' }, 0)
     expect([page.lineTone(page.tableData[0]!), page.mayDelete(ordered!), page.mayDelete(biscuit)]).toEqual([
-      '',
+      'complete',
       false,
       true,
     ])
@@ -189,6 +190,7 @@ test('merged lines and lines without a quantity', async () => {
     { ...line, count: '2', giftCount: '1', amount: '10.00' },
     { ...line, count: '3', giftCount: 0, amount: '15.00' },
     { ...line, count: '1', amount: '5.00', productTime: '2026-02-01' },
+    { ...line, count: '1', amount: '5.00', locationId: '7' },
     { ...biscuit, count: 0, giftCount: '1' },
     { ...biscuit, goodsItemId: '1042', count: 0, purchaseCount: 4 },
     { ...biscuit, goodsItemId: '1043', name: '空行', count: '0' },
@@ -199,6 +201,7 @@ test('merged lines and lines without a quantity', async () => {
   expect((await saveBody()).details.map((sent: GoodsLine) => [sent.count, sent.giftCount, sent.amount])).toEqual([
     [5, 1, 25],
     ['1', undefined, '5.00'],
+    ['1', undefined, '5.00'], // lies elsewhere
     [0, '1', undefined],
     [0, undefined, undefined], // ordered and not come
   ])

@@ -3,6 +3,7 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/mixins/document-edit'
 import {
   attachments,
+  buyFrom,
   costs,
   date,
   handler,
@@ -14,8 +15,8 @@ import {
 } from '@/mixins/header-rows'
 import { askPurchasePrice } from '@/mixins/price-question'
 import { goodsToBuy, PurchaseEditMixin } from '@/mixins/purchase-edit'
-import { hasQuantity, sum } from '@/rules/amounts'
-import { goodsPriceDate, mergeLines } from '@/rules/merging'
+import { hasQuantity, orderedTone, sum } from '@/rules/amounts'
+import { mergeLines, sameStock } from '@/rules/merging'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { StockInOrderLine } from './controlGood'
 import { orders, ordersOf } from './orders'
@@ -60,6 +61,10 @@ export class StockInOrder extends PurchaseEditMixin {
     return { price, oldPrice: goods.price, salePrice2: goods.salePrice }
   }
 
+  override pickerOptions() {
+    return { ...super.pickerOptions(), supplierType: buyFrom.types, errorSupplier: buyFrom.errorState }
+  }
+
   // ---- against orders ----
 
   private get hasOrders(): boolean {
@@ -89,10 +94,8 @@ export class StockInOrder extends PurchaseEditMixin {
     return limited && toNumber(line.count) > ordered ? '入库数量不能大于订货单订货数量' : super.refuseLine(line)
   }
 
-  override lineTone({ count, purchaseCount }: GoodsLine) {
-    if (!this.hasOrders) return ''
-    if (toNumber(count) === 0) return 'missing'
-    return toNumber(count) === toNumber(purchaseCount) ? '' : 'differs'
+  override lineTone(line: GoodsLine) {
+    return this.hasOrders ? orderedTone(line) : ''
   }
 
   // ---- lines ----
@@ -107,7 +110,7 @@ export class StockInOrder extends PurchaseEditMixin {
 
   protected override sentLines() {
     if (!this.settingForm.storeInOrderMerge) return this.tableData
-    return mergeLines(this.tableData, goodsPriceDate, ['count', 'giftCount', 'amount'])
+    return mergeLines(this.tableData, sameStock, ['count', 'giftCount', 'amount'])
   }
 
   protected override taskDone() {

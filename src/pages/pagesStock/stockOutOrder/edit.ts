@@ -13,7 +13,7 @@ import {
   warehouse,
 } from '@/mixins/header-rows'
 import { goodsToBuy, PurchaseEditMixin } from '@/mixins/purchase-edit'
-import { goodsPriceDate, mergeLines } from '@/rules/merging'
+import { mergeLines, sameStock } from '@/rules/merging'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { StockOutOrderLine } from './controlGood'
 import { stockIn } from './stockIn'
@@ -86,7 +86,7 @@ export class StockOutOrder extends PurchaseEditMixin {
   /** What comes from the receipt keeps a line of its own, which takes up the same goods added later. */
   protected override sentLines() {
     if (!this.settingForm.storeOutOrderMerge) return this.tableData
-    return mergeLines(this.tableData, goodsPriceDate, ['count', 'amount'], line => toNumber(line.saleCount) > 0)
+    return mergeLines(this.tableData, sameStock, ['count', 'amount'], line => toNumber(line.saleCount) > 0)
   }
 
   control(operation: LineOperation) {
