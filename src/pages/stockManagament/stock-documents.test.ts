@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/mixins/document-edit'
 import { overlay } from '@/platform/overlay'
-import { openScreen, say, useDesk } from '@/testing/desk'
+import { openScreen, say, typeInto, useDesk } from '@/testing/desk'
 import { Breakage } from './breakageOut/edit'
 import { StockInit } from './initializationOrders/edit'
 import { OtherOut } from './otherOut/edit'
@@ -57,6 +57,18 @@ test.each<[string, new (...at: ConstructorParameters<typeof Breakage>) => Docume
   ],
 ])('%s', async (_, Editor, keys, expected) => {
   expect(await enter(editor(Editor), biscuit, ...keys, 'enter')).toMatchObject(expected)
+})
+
+test('keys go on with a worked-out figure as with a plain number', async () => {
+  const popup = editor(StockInit).control({ item: { ...biscuit, ratio: 1 }, type: 'add', index: -1 })
+  const heads: unknown[] = []
+  for (const price of ['', '2.55']) {
+    await typeInto(popup, 'price', price)
+    await typeInto(popup, 'count', '4')
+    await typeInto(popup, 'amount')
+    heads.push(popup.typing)
+  }
+  expect(heads).toEqual(['', 10.2])
 })
 
 test('a line that is opened again keeps its own price and batch cost', async () => {
