@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
 const openList = (page: Page, menuItem: string) =>
@@ -26,14 +27,14 @@ test('a list is scrolled to its end, searched, and pulled down for what is new',
   await page.getByRole('button', { name: '请选择入库仓库' }).click()
   await page.getByRole('dialog', { name: '选择仓库' }).getByText('门店仓').click()
   await page.getByRole('button', { name: '请选择单据状态' }).click()
-  await page.getByRole('button', { name: '已审核' }).click()
+  await page.getByRole('button', { name: '未审核' }).click()
   await expect(cards(page)).toHaveCount(all)
   await page.getByRole('button', { name: '查询' }).click()
   await expect(cards(page).filter({ hasNotText: '人民路店（门店仓）' })).toHaveCount(0)
-  await expect(cards(page).filter({ hasNotText: '已审核' })).toHaveCount(0)
+  await expect(cards(page).filter({ hasNotText: '未审核' })).toHaveCount(0)
+  await expect(cards(page)).not.toHaveCount(0)
 
   await page.getByRole('button', { name: '重置' }).click()
-  await page.getByRole('button', { name: '更多条件' }).click()
   await expect(count(page)).toHaveText('单据条数：20')
   await office('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'QR-NEW' }, details: [] })
   const box = (await cards(page).first().boundingBox())!
@@ -71,4 +72,29 @@ test('a document is deleted after a question; who may only look finds no other b
   await expect(cards(page).first().getByRole('button')).toHaveText(['查看'])
   await expect(page.getByRole('button', { name: '编辑' })).toHaveCount(0)
   await expect(page.getByRole('button', { name: '新建单据' })).toHaveCount(0)
+})
+
+test('a picker is scrolled to its end, asks again for a lost page, and refuses what is closed', async ({
+  page,
+  office,
+}) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('其他入库')
+  await page.getByText('点击选择入库机构').click()
+  const picker = document.sheet('选择组织机构')
+  const rows = picker.getByRole('listitem')
+  await expect(rows).toHaveCount(50)
+  await office('on', { path: 'getOrganizations', refuse: true })
+  await rows.last().scrollIntoViewIfNeeded()
+  await picker.getByRole('button', { name: '点击重新加载' }).click()
+  await expect(picker.getByText('没有更多了')).toBeVisible()
+  await expect(rows).toHaveCount(53)
+
+  const closed = picker.getByRole('button', { disabled: true })
+  await expect(closed).toHaveCount(1)
+  await closed.click({ force: true })
+  await expect(picker).toBeVisible()
+  await rows.first().click()
+  await expect(picker).toBeHidden()
 })

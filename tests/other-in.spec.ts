@@ -44,7 +44,7 @@ test('a typed document is not left without a question, and a lost save keeps it'
   await document.button(/下一步/).click()
 
   await document.button('选择商品').click()
-  await document.sheet('选择商品').getByText('百货').click()
+  await document.sheet('选择商品').getByText('百货').first().click()
   await document
     .sheet('选择商品')
     .getByText(/^\d{13}$|\d{13}/)

@@ -47,11 +47,12 @@ export const times: CardRow = {
   text: ({ operatorTime, checkTime }) => [operatorTime, checkTime].filter(Boolean).join(' / '),
 }
 
-/** Who made the document, and when. */
-export const madeBy: CardRow = {
-  label: '制单',
-  text: row => `${row.operatorName ?? ''}( ${row.operatorTime ?? ''} )`,
-}
+const person = (label: string, who: 'operator' | 'check'): CardRow => ({
+  label,
+  text: row => `${row[`${who}Name`] ?? ''}(${row[`${who}Time`] ?? ''})`,
+})
+export const madeBy = person('制单', 'operator')
+export const checkedBy = person('审核', 'check')
 
 /** How far a document has been checked against the supplier's statement, and how far it has been paid. */
 const reconciliation: Record<string, Word> = {
@@ -72,10 +73,10 @@ export const paid = (row: DocumentRow) => settlement[keyOf(row.paymentSettleStat
 export const acceptance: CardRow = {
   label: '验收状态',
   shown: row => keyOf(row.state) === 'AUDIT',
-  words(row) {
-    if (Number(row.useState) === 1) return [{ text: '已使用', tone: 'warning' }]
-    const last = new DateHelper(row.validityTime as DateValue).format()
-    if (!row.validityTime || last >= today()) return [{ text: '未使用', tone: 'faint' }]
-    return [{ text: '已过期', tone: 'danger' }]
+  words({ useState, validityTime }) {
+    if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]
+    if (Number(useState) !== 0 || !validityTime) return []
+    const expired = new DateHelper(validityTime as DateValue).format() < today()
+    return [expired ? { text: '已过期', tone: 'danger' } : { text: '未使用', tone: 'faint' }]
   },
 }

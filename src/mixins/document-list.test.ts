@@ -1,11 +1,14 @@
 import { expect, test, vi } from 'vitest'
-import { today } from '@/common/date-helper'
+import { DateHelper, today } from '@/common/date-helper'
+import type { ResponseEnvelope } from '@/common/http'
+import { type Option, SelectCustomer } from '@/components/select-model'
 import { currentScreen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { openScreen, say, useDesk } from '@/testing/desk'
+import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { acceptance } from './card-rows'
 import { amountTotal, audited, countTotal, DocumentListMixin, noAudit } from './document-list'
-import { documentNo } from './search-fields'
+import { documentNo, optionField } from './search-fields'
 
 const desk = useDesk()
 
@@ -85,6 +88,32 @@ test('a refused or lost page says so, keeps what was there and can be asked for 
   expect(page.list).toMatchObject({ status: 'failed', empty: false, total: 0, rows: [] })
 })
 
+test('records with an address of their own: no days, their own choices, deleted where they are listed', async () => {
+  const types: Option[] = []
+  await desk.order('on', { path: 'optionsData', reply: { status: 2000, content: [{ key: 'CASH', text: '现结' }] } })
+  const page = await openList({
+    voucherType: undefined,
+    defUrl: 'wholesale/customers',
+    hasOrder: false,
+    fields: [documentNo('keyword'), optionField('结算方式', types, { name: 'settleType' })],
+    stateHint: null,
+    filters: { orgId: '111' },
+    optionUrl: 'wholesale/customers/optionsData',
+    setOptions: (reply: ResponseEnvelope<Option[]>) => types.push(...reply.content!),
+  })
+  await vi.waitUntil(() => types.length > 0)
+  await Promise.all([page.form.pick(page.form.fields[1]!), answer(SelectCustomer, types[0])])
+  page.form.apply()
+  await page.list.reload()
+  const queries = (await desk.requests('wholesale/customers')).filter(({ path }) => path.endsWith('customers'))
+  const always = { 'page.pn': '1', 'page.size': '20', timeType: 'create', orgId: '111' }
+  expect(queries.map(({ query }) => query)).toEqual([always, { ...always, settleType: 'CASH', settleTypeText: '现结' }])
+
+  await desk.order('on', { method: 'DELETE', path: 'wholesale/customers/7', reply: { status: 2000 } })
+  await Promise.all([page.handleDelete({ id: '7', no: '' }), say(true)])
+  expect(overlay.toast).toBe('删除成功')
+})
+
 test('a reply that a later search has overtaken is dropped', async () => {
   const page = await openList()
   await desk.order('on', { path: 'voucher/vouchers', delay: 150 })
@@ -121,4 +150,19 @@ test('buttons follow the rights and the state; a row without a number was never 
   storage.setJson('permissions', ['otherIn:details'])
   expect(buttons('NOAUDIT')).toEqual(['查看'])
   expect(page.mayCreate).toBe(false)
+})
+
+test('an order can be taken up until the end of its last day', () => {
+  const said = (useState: unknown, days?: number) => {
+    const validityTime = days === undefined ? undefined : new DateHelper().add(days, 'day').format()
+    return acceptance.words?.({ id: '1', no: '1', useState, validityTime }).map(word => word?.text)
+  }
+  expect([said(0, 1), said(0, 0), said(0, -1), said(1, -1), said(0), said(undefined, 1)]).toEqual([
+    ['未使用'],
+    ['未使用'],
+    ['已过期'],
+    ['已使用'],
+    [],
+    [],
+  ])
 })

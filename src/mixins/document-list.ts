@@ -1,4 +1,4 @@
-import { $http, type Parameters, settled } from '@/common/http'
+import { $http, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
 import { countFormat, money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
@@ -67,12 +67,15 @@ export const deleteButton: RowButton = {
 export interface ListKind {
   title: string
   voucherType?: string
+  /** Where the rows come from, and where they are deleted. */
+  defUrl?: string
   /** What the family's permission codes start with: "otherIn" stands for "otherIn:create" and so on. */
   permission: string
   /** The search panel's fields; the state, where there are states, and the dates follow them. */
   fields: readonly SearchField[]
   states?: readonly ListState[]
-  stateHint?: string
+  /** The hint of the state's field; null where documents aren't searched by state, or `fields` holds that field itself. */
+  stateHint?: string | null
   /** Where a row holds its state. */
   stateKey?: string
   /** A card's lines, between its number and its times. */
@@ -88,15 +91,20 @@ export interface ListKind {
   values?: SearchValues
   /** "check" lets the dates be those of the audit. */
   timeType?: string
-  noDates?: boolean
+  /** False for records that are not searched by days. */
+  hasOrder?: boolean
 
-  /** A list with an address or a reply of its own. */
+  /** Takes the option data that the search fields and cards need, once it has come from `optionUrl`. */
+  setOptions?: (reply: ResponseEnvelope) => void
+  optionUrl?: string
+
+  /** A list that is asked for, or answers, in a way of its own. */
   fetchPage?: (page: number, size: number, query: Parameters) => Promise<PageReply<DocumentRow>>
-  /** Deletes a row; answers why not, or nothing. */
-  remove?: (row: DocumentRow) => Promise<string | undefined>
-  /** Fetches what the fields offer. */
-  loadOptions?: () => Promise<void>
+  /** Deletes a row in a way of its own. */
+  remove?: (row: DocumentRow) => Promise<ResponseEnvelope>
 }
+
+const VOUCHERS = 'voucher/vouchers'
 
 /** The list screen of a family: its documents of a range of days, searched, paged, and opened in the family's editor. */
 export class DocumentListMixin extends Behaviour {
@@ -108,22 +116,32 @@ export class DocumentListMixin extends Behaviour {
     readonly kind: ListKind,
   ) {
     super()
-    const { fields, states = [], stateHint, values, noDates } = kind
-    const all = states.length > 0 ? [...fields, optionField('单据状态', states, { placeholder: stateHint })] : fields
-    this.form = new SearchForm(all, { values, preset: noDates ? null : TODAY })
+    const { states = [], stateHint, stateKey, values, hasOrder = true } = kind
+    const fields = [...kind.fields]
+    if (states.length > 0 && stateHint !== null)
+      fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
+    this.form = new SearchForm(fields, { values, preset: hasOrder ? TODAY : null })
     this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20)
     screen.onShow.add(() => void this.list.reload())
     void this.list.reload()
-    void kind.loadOptions?.()
+    if (kind.setOptions) void this.getOptions(kind.setOptions)
+  }
+
+  private async getOptions(setOptions: (reply: ResponseEnvelope) => void): Promise<void> {
+    const { voucherType, optionUrl = 'voucher/vouchers/optionData' } = this.kind
+    const reply = await settled($http.get(optionUrl, { voucherType }))
+    if (Number(reply?.status) === 2000) setOptions(reply!)
   }
 
   /** Loads a page by the search in force. */
   private getData(page: number, size: number): Promise<PageReply<DocumentRow>> {
-    const { voucherType, timeType = 'create', filters, fetchPage } = this.kind
+    const { defUrl = VOUCHERS, voucherType, timeType = 'create', filters, fetchPage } = this.kind
     const { values, range } = this.form.applied
-    const days = range && { timeType, startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
-    const query = { 'page.pn': page, 'page.size': size, ...days, voucherType, ...filters, ...values }
-    return fetchPage ? fetchPage(page, size, query) : requestPage('voucher/vouchers', query)
+    const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
+    const query = { timeType, ...days, voucherType, ...filters, ...values }
+    return fetchPage
+      ? fetchPage(page, size, query)
+      : requestPage(defUrl, { 'page.pn': page, 'page.size': size, ...query })
   }
 
   hasPermission(action: string): boolean {
@@ -175,19 +193,15 @@ export class DocumentListMixin extends Behaviour {
 
   async handleDelete(row: DocumentRow): Promise<void> {
     if (!(await ask('是否删除该条数据？'))) return
-    const refusal = await masked('加载中', () => (this.kind.remove ?? this.remove)(row))
-    if (refusal !== undefined) {
-      toast(refusal)
+    const { defUrl = VOUCHERS, voucherType, remove } = this.kind
+    const request = () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType })
+    const reply = await masked('加载中', () => settled(request()))
+    if (!reply) return
+    if (Number(reply.status) !== 2000) {
+      toast(reply.message || '删除失败')
       return
     }
     toast('删除成功')
     await this.list.reload()
-  }
-
-  private readonly remove = async (row: DocumentRow): Promise<string | undefined> => {
-    const { voucherType } = this.kind
-    const reply = await settled($http.delete(`voucher/vouchers/${encodeURIComponent(row.id)}`, { voucherType }))
-    if (!reply) return '请求失败'
-    return Number(reply.status) === 2000 ? undefined : reply.message || '删除失败'
   }
 }

@@ -1,4 +1,4 @@
-import { $http, type PagedContent, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
+import { $http, type PagedContent, type Parameters, settled } from '@/common/http'
 import { masked } from '@/platform/overlay'
 import { Behaviour, shallow } from './behaviour'
 
@@ -8,17 +8,17 @@ export type PageReply<Row> = { rows: readonly Row[]; total?: number; last?: bool
 /** "loadmore" when another page may be asked for, "nomore" after the last one, "failed" when a page can be tried again. */
 export type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
 
-/** The page that a reply holds: the rows in a paged record, or as the whole content. */
-export function pageOf<Row>(reply: ResponseEnvelope | undefined): PageReply<Row> {
+/** Asks for a page, which the reply holds as a paged record or as its whole content. */
+export async function requestPage<Row>(path: string, query: Parameters): Promise<PageReply<Row>> {
+  const reply = await settled($http.get<PagedContent<Row> | Row[]>(path, query))
   const { status, success, message, content } = reply ?? {}
   if (success !== true && Number(status) !== 2000 && Number(status) !== 200) return { failure: message || '请求失败' }
-  const page = (Array.isArray(content) ? { content } : content) as PagedContent<Row> | null | undefined
+  const page = Array.isArray(content) ? { content } : content
   return { rows: Array.isArray(page?.content) ? page.content : [], total: page?.total }
 }
 
-export async function requestPage<Row>(path: string, query: Parameters): Promise<PageReply<Row>> {
-  return pageOf(await settled($http.get(path, query)))
-}
+/** The rows of a reply that may as well be missing. */
+export const rowsOf = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in reply ? reply.rows : [])
 
 /**
  * A list that the server gives page by page. One page is on its way at a time; a page number counts once its page has

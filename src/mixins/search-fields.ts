@@ -1,5 +1,5 @@
 import type { Parameters } from '@/common/http'
-import { SelectCustomer, SelectMerchant, SelectSupplier, SelectWarehouse } from '@/components/select-model'
+import { type Option, SelectCustomer, SelectMerchant, SelectSupplier, SelectWarehouse } from '@/components/select-model'
 import { open } from '@/platform/dialogs'
 import type { SearchField } from './search-form'
 
@@ -58,9 +58,13 @@ export function warehouseField(
   }
 }
 
-export function supplierField(
-  given: { types?: string; errorState?: string } = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT' },
-): SearchField {
+export function supplierField({
+  types = 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT',
+  errorState,
+}: {
+  types?: string
+  errorState?: string
+} = {}): SearchField {
   return {
     key: 'supplierName',
     id: 'supplierId',
@@ -68,16 +72,16 @@ export function supplierField(
     icon: 'iconkehu2',
     folded: true,
     async pick() {
-      const row = await open(SelectSupplier, given)
+      const row = await open(SelectSupplier, { types, errorState })
       return row && [row.id, row.name]
     },
   }
 }
 
-/** One of a few given options, "state" standing for `state` and `stateText`. */
+/** One of a few options, "state" standing for `state` and `stateText`. The list may be filled later on. */
 export function optionField(
   title: string,
-  valueList: readonly { text: string; value: string }[],
+  valueList: readonly Option[],
   { placeholder = `请选择${title}`, name = 'state', folded = true }: Names = {},
 ): SearchField {
   return {
@@ -89,7 +93,21 @@ export function optionField(
     hasClear: true,
     async pick() {
       const option = await open(SelectCustomer, { title, valueList })
-      return option && [option.value, option.text]
+      return option && [option.value ?? option.key, option.text]
     },
   }
+}
+
+/**
+ * The search of pickers that list documents of every organisation: the fields that `searchKey` names among "showInput",
+ * "showWarehouse", "showSupplier" and "showTime", all of them when it names none.
+ */
+export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: boolean } {
+  const shows = (name: string) => !searchKey || searchKey.split(',').includes(name)
+  const fields: [name: string, field: SearchField][] = [
+    ['showInput', { key: 'keyword', placeholder: '请输入单据号' }],
+    ['showWarehouse', { ...warehouseField('仓库', { folded: false }), enabled: undefined }],
+    ['showSupplier', { ...supplierField({ types: '' }), folded: false }],
+  ]
+  return { fields: fields.filter(([name]) => shows(name)).map(([, field]) => field), noDates: !shows('showTime') }
 }

@@ -35,7 +35,7 @@ export function pickSources(header: VoucherHeader, { word, organisation, rows, v
     query: { state: 'AUDIT' },
     fields: [
       documentNo(),
-      supplierField(),
+      supplierField({ errorState: 'DJ_BUSINESS' }),
       organisationField(`${word}机构`, { name: organisation, enabled }),
       warehouseField(`${word}仓库`, {}, `${organisation}Id`),
     ],

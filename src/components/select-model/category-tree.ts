@@ -1,16 +1,10 @@
-import { $http, type Parameters, settled } from '@/common/http'
-import { pageOf } from '@/mixins/paged-list'
-import { masked } from '@/platform/overlay'
-import { LOADING } from './picker'
+import type { Parameters } from '@/common/http'
+import { requestPage } from '@/mixins/paged-list'
 import type { CategoryNode } from './rows'
 
-/** The categories below `parentId`, or the top ones; nothing when they didn't come. */
-export async function fetchCategories(query: Parameters): Promise<readonly CategoryNode[] | undefined> {
-  const reply = pageOf<CategoryNode>(await settled($http.get('goods/goodsCategorys/getCategoryTree', query)))
-  return 'rows' in reply ? reply.rows : undefined
-}
-
-export const loadCategories = (parentId?: string) => masked(LOADING, () => fetchCategories({ parentId }))
+/** The categories below `parentId`, or the top ones. */
+export const fetchCategories = (query: Parameters) =>
+  requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query)
 
 export type CategoryChoice = Omit<CategoryNode, 'children'>
 

@@ -1,6 +1,6 @@
 import type { Parameters } from '@/common/http'
 import { Behaviour } from '@/mixins/behaviour'
-import { PagedList, requestPage } from '@/mixins/paged-list'
+import { PagedList, requestPage, rowsOf } from '@/mixins/paged-list'
 import { fetchCategories } from './category-tree'
 import { inState, LOADING, named } from './picker'
 import type { CategoryNode, GoodsRow, NamedRow } from './rows'
@@ -52,7 +52,7 @@ export class GoodsPicker extends Behaviour {
   async start(): Promise<void> {
     const tops = fetchCategories({ orgId: this.given.merchantId })
     void this.chooseCategory('')
-    this.tops = (await tops) ?? []
+    this.tops = rowsOf(await tops)
   }
 
   private fetchPage(page: number, size: number) {
@@ -73,9 +73,8 @@ export class GoodsPicker extends Behaviour {
     this.secondId = ''
     this.chips = []
     void this.list.reload()
-    if (!id) return
     const chips = await fetchCategories({ parentId: id })
-    if (this.categoryId === id) this.chips = chips ?? []
+    if (this.categoryId === id) this.chips = rowsOf(chips)
   }
 
   chooseChip(id: string): void {

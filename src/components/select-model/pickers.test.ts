@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest'
+import { DateHelper, today } from '@/common/date-helper'
+import { LAST_WEEK } from '@/common/time-preset'
+import { orderSearch } from '@/mixins/search-fields'
 import { overlay } from '@/platform/overlay'
-import { useDesk } from '@/testing/desk'
+import { answer, useDesk } from '@/testing/desk'
 import { GoodsPicker } from './goods-picker'
 import { Picker } from './picker'
+import { SelectWarehouse } from './pickers'
 import type { OrganisationRow } from './rows'
 import { type TickKind, TickPicker } from './tick-picker'
 
@@ -50,6 +54,25 @@ test('where one document is chosen, a tick takes the place of the last one and s
   const [first, second, third] = picker.list.rows
   for (const row of [first, second, second, third]) picker.tick(row!)
   expect(picker.choice).toEqual([second])
+})
+
+test('earlier documents are searched by the fields that their picker names, those of the last week at first', async () => {
+  const { fields, noDates } = orderSearch('showTime,showInput')
+  expect([fields.map(field => field.key), noDates]).toEqual([['keyword'], false])
+  expect(orderSearch('showSupplier')).toMatchObject({ fields: [{ id: 'supplierId' }], noDates: true })
+
+  const picker = new TickPicker({ ...organisations, fields: orderSearch().fields, preset: LAST_WEEK })
+  const [number, warehouse] = picker.form.fields
+  picker.form.set(number!, 'PF1')
+  await Promise.all([picker.form.pick(warehouse!), answer(SelectWarehouse, { id: '1111', name: '门店仓' })])
+  picker.form.apply()
+  await picker.list.reload()
+  const [request] = await desk.requests('getOrganizations')
+  expect(request?.query).toEqual({
+    ...{ 'page.pn': '1', 'page.size': '20', superiorOrg: '2' },
+    ...{ startTime: new DateHelper().subtract(7, 'day').format(), endTime: today() },
+    ...{ keyword: 'PF1', warehouseId: '1111', warehouseName: '门店仓' },
+  })
 })
 
 test('a whole or fixed list comes once, however long it is, and is searched on the phone', async () => {
