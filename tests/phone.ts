@@ -1,0 +1,120 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { extname, join } from 'node:path'
+import type { APIRequestContext, Page } from '@playwright/test'
+
+/** Where an installed app is at home, and the server that it was built for: only the phone can reach that one. */
+export const HOME = 'https://localhost'
+export const SERVER = 'https://erp.example.com'
+
+const bridge = createRequire(import.meta.url).resolve('@capacitor/android/capacitor/src/main/assets/native-bridge.js')
+const types: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
+
+interface Call {
+  callbackId: string
+  pluginId: string
+  methodName: string
+  options: { eventName: string }
+}
+interface HttpCall {
+  url: string
+  method: string
+  headers: Record<string, string>
+  data: string | { key: string; value: string; contentType: string; fileName: string }[]
+}
+/** What the page has of the phone. */
+type InApp = Window & {
+  phone(call: string): Promise<string>
+  Capacitor: { PluginHeaders: object; fromNative(message: object): void }
+}
+
+/** Sends a request of the app as the phone does: texts as they are, files out of their base64. */
+async function send(request: APIRequestContext, office: string, { url, method, headers, data }: HttpCall) {
+  const { 'content-type': _, ...others } = headers
+  const files = typeof data === 'string' ? [] : data
+  const multipart = Object.fromEntries(
+    files.map(({ key, value, contentType: mimeType, fileName: name }) => [
+      key,
+      { name, mimeType, buffer: Buffer.from(value, 'base64') },
+    ]),
+  )
+  const reply = await request.fetch(url.replace(SERVER, office), {
+    method,
+    ...(typeof data === 'string' ? { data, headers } : { multipart, headers: others }),
+  })
+  return { status: reply.status(), headers: reply.headers(), url, data: await reply.json() }
+}
+
+/**
+ * Opens the app in `folder` as a phone does, with Capacitor's own bridge, and stands behind the bridge in place of the
+ * phone: passwords are kept in `secrets`, the camera takes `photo`, and `report` sends an event of a plugin.
+ */
+export async function installApp(
+  page: Page,
+  request: APIRequestContext,
+  { folder, office, photo }: { folder: string; office: string; photo: Buffer },
+) {
+  const secrets = new Map<string, string>()
+  const listeners = new Map<string, string>()
+  const plugins: Record<string, Record<string, (options: never) => unknown>> = {
+    CapacitorHttp: { request: (call: HttpCall) => send(request, office, call) },
+    SecureStorage: {
+      internalGetItem: ({ prefixedKey }: { prefixedKey: string }) => ({ data: secrets.get(prefixedKey) ?? null }),
+      internalSetItem: ({ prefixedKey, data }: { prefixedKey: string; data: string }) =>
+        void secrets.set(prefixedKey, data),
+      internalRemoveItem: ({ prefixedKey }: { prefixedKey: string }) => ({ success: secrets.delete(prefixedKey) }),
+    },
+    Camera: { getPhoto: () => ({ webPath: `${HOME}/_capacitor_file_/photo.jpg`, format: 'jpeg' }) },
+    App: { getInfo: () => ({ version: '6.0.5' }) },
+  }
+  const headers = Object.entries(plugins).map(([name, operations]) => ({
+    name,
+    methods: [
+      ...Object.keys(operations).map(name => ({ name, rtype: 'promise' })),
+      { name: 'addListener', rtype: 'callback' },
+    ],
+  }))
+
+  await page.exposeFunction('phone', async (call: string) => {
+    const { callbackId, pluginId, methodName, options } = JSON.parse(call) as Call
+    if (methodName === 'addListener') listeners.set(`${pluginId}.${options.eventName}`, callbackId)
+    const operation = plugins[pluginId]?.[methodName]
+    return operation && JSON.stringify({ callbackId, success: true, data: await operation(options as never) })
+  })
+  await page.addInitScript(home => {
+    const androidBridge = {
+      onmessage: (_: { data: string }) => {},
+      async postMessage(call: string) {
+        const data = await (window as unknown as InApp).phone(call)
+        if (data) androidBridge.onmessage({ data })
+      },
+    }
+    const CapacitorHttpAndroidInterface = { isEnabled: () => true }
+    Object.assign(window, { androidBridge, CapacitorHttpAndroidInterface, WEBVIEW_SERVER_URL: home })
+  }, HOME)
+  await page.addInitScript({ path: bridge })
+  await page.addInitScript(headers => {
+    ;(window as unknown as InApp).Capacitor.PluginHeaders = headers
+  }, headers)
+
+  await page.route(`${HOME}/**`, async route => {
+    const { pathname, searchParams } = new URL(route.request().url())
+    // what the app reads from its server comes this way
+    if (pathname === '/_capacitor_http_interceptor_') {
+      return route.fulfill({ response: await route.fetch({ url: searchParams.get('u')!.replace(SERVER, office) }) })
+    }
+    if (pathname.startsWith('/_capacitor_file_')) return route.fulfill({ body: photo, contentType: 'image/jpeg' })
+    const file = pathname === '/' ? '/index.html' : pathname
+    return route.fulfill({
+      body: readFileSync(join(folder, file)),
+      contentType: types[extname(file)] ?? 'image/svg+xml',
+    })
+  })
+
+  const report = (event: string) =>
+    page.evaluate(
+      callbackId => (window as unknown as InApp).Capacitor.fromNative({ callbackId, success: true, save: true }),
+      listeners.get(event),
+    )
+  return { secrets, report }
+}
