@@ -25,6 +25,7 @@ export const noAudit: ListState = { value: 'NOAUDIT', text: '未审核', tone: '
 export const audited: ListState = { value: 'AUDIT', text: '已审核', tone: 'good' }
 export const inReview: ListState = { value: 'REVIEW', text: '审核中', tone: 'busy' }
 export const voided: ListState = { value: 'ZUOFEI', text: '已作废', tone: 'danger' }
+const usualStates = [noAudit, audited, inReview, voided]
 
 /** A figure of the strip under the list: the sum of one field over the rows loaded so far. */
 export interface Total {
@@ -39,7 +40,7 @@ export const amountTotal = (label = '金额合计'): Total => ({ label, key: 'am
 /** A button on each card, for those who hold its permission. */
 export interface RowButton {
   text: string
-  /** The permission's action: "details", "update" … */
+  /** The permission's action: "details", "update" …; empty when everybody may. */
   code: string
   danger?: boolean
   shown?: (row: DocumentRow) => boolean
@@ -73,6 +74,7 @@ export interface ListKind {
   permission: string
   /** The search panel's fields; the state, where there are states, and the dates follow them. */
   fields: readonly SearchField[]
+  /** Saved, approved, in review and void when not given. */
   states?: readonly ListState[]
   /** The hint of the state's field; null where documents aren't searched by state, or `fields` holds that field itself. */
   stateHint?: string | null
@@ -116,7 +118,7 @@ export class DocumentListMixin extends Behaviour {
     readonly kind: ListKind,
   ) {
     super()
-    const { states = [], stateHint, stateKey, values, hasOrder = true } = kind
+    const { states = usualStates, stateHint, stateKey, values, hasOrder = true } = kind
     const fields = [...kind.fields]
     if (states.length > 0 && stateHint !== null)
       fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
@@ -145,7 +147,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   hasPermission(action: string): boolean {
-    return hasPermission(`${this.kind.permission}:${action}`)
+    return hasPermission(action && `${this.kind.permission}:${action}`)
   }
 
   get mayCreate(): boolean {
@@ -154,7 +156,7 @@ export class DocumentListMixin extends Behaviour {
 
   /** A row without a number was never audited, whatever it says. */
   badges(row: DocumentRow): ListState[] {
-    const { states = [], stateKey = 'state' } = this.kind
+    const { states = usualStates, stateKey = 'state' } = this.kind
     const state = keyOf(row[stateKey])
     return states.filter(({ value }) => value === state || (value === 'NOAUDIT' && !row.no))
   }
