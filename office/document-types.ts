@@ -202,10 +202,7 @@ export const documentTypes: Record<string, DocumentType> = {
       const { goodsId, goodsItemId, no, name, code, goodsSpec, unit } = pick(madeInStore, n)
       return { goodsId, goodsItemId, goodsNo: no, goodsName: name, goodsCode: code, goodsSpec, unit, goodsCount: n + 5 }
     },
-    exampleLine: (_, __, { warehouseId }) => {
-      const { name, locationManage, hasBatch, batchOutWay } = findWarehouse(warehouseId)!
-      return { warehouseId, warehouseName: name, locationManage, hasBatch, warehouseBatchOutWay: batchOutWay.key }
-    },
+    exampleLine: (_, __, { warehouseId }) => ({ warehouseId, warehouseName: findWarehouse(warehouseId)!.name }),
   },
 }
 

@@ -1,11 +1,13 @@
+import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { ControlGoodMixin, type LineField, price, quantity } from '@/mixins/control-good'
+import { ControlGoodMixin, price, quantity } from '@/mixins/control-good'
 import { pickWarehouse, takeWarehouse } from '@/mixins/header-rows'
-import { read, readWarehouse } from '@/mixins/source-documents'
+import { read } from '@/mixins/source-documents'
 import { masked } from '@/platform/overlay'
 import { withoutPlace } from '@/rules/locations'
+import type { GoodsProcess } from './edit'
 
-export class MaterialLine extends ControlGoodMixin {
+export class MaterialLine extends ControlGoodMixin<GoodsProcess> {
   readonly title = '设置库存信息'
   override readonly overBatch = '扣除数量不能大于批次库存数量'
   override readonly batchPrice = true
@@ -20,33 +22,29 @@ export class MaterialLine extends ControlGoodMixin {
   }
 
   override start() {
-    const { stockCost, warehouseId, warehouseName, hasBatch } = this.goodMsg
-    const { merchantId } = this.page.form
-    this.startPrice(stockCost)
-    if (hasBatch === undefined) void this.fill(readWarehouse({ merchantId, warehouseId, warehouseName }))
+    this.startPrice(this.goodMsg.stockCost)
+    this.goodMsg.locationManage = this.page.placeOf(this.goodMsg).locationManage
   }
 
   /** Takes the material from another warehouse, at what it costs there. */
   private async pickWarehouse(): Promise<void> {
     const row = await pickWarehouse(this.page)
-    if (!row) return
-    Object.assign(this.goodMsg, withoutPlace(this.goodMsg), takeWarehouse(row), { warehouseNo: row.no })
-    const query = { orgId: this.page.form.merchantId, warehouseId: row.id, goodsIdStr: this.goodMsg.goodsId }
-    const stock = read<GoodsLine[]>('goods/goods/selectGoods', query)
-    await this.fill(
-      stock.then(([found] = []) => found && { stockCount: found.stockCount, price: found.stockCost, amount: '' }),
-    )
+    if (!row || row.id === this.goodMsg.warehouseId) return
+    this.page.places.set(row.id, takeWarehouse(row))
+    const { id: warehouseId, name: warehouseName, no: warehouseNo, locationManage } = row
+    const place = { warehouseId, warehouseName, warehouseNo, locationManage, productTime: '' }
+    Object.assign(this.goodMsg, withoutPlace(this.goodMsg), place)
+
+    const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
+    const found = await masked('加载中', () => read<GoodsLine[]>('goods/goods/selectGoods', query))
+    // the user may have chosen yet another one meanwhile
+    if (!found?.[0] || this.goodMsg.warehouseId !== warehouseId) return
+    const { stockCount, stockCost } = found[0]
+    Object.assign(this.goodMsg, { stockCount, stockCost, price: stockCost, amount: undefined })
   }
 
-  /** Adds what the server knows of the line's warehouse, unless the user has chosen another one meanwhile. */
-  private async fill(answer: Promise<GoodsLine | undefined>): Promise<void> {
-    const { warehouseId } = this.goodMsg
-    const found = await masked('加载中', () => answer)
-    if (warehouseId === this.goodMsg.warehouseId) Object.assign(this.goodMsg, found)
-  }
-
-  /** A stored amount has its say over the price until there is a new price. */
-  protected override recompute(changed: LineField) {
-    if (changed === 'price') this.goodMsg.amount = ''
+  /** A line's stored amount gives the price that it lacks. It says nothing of another quantity, batch or warehouse. */
+  protected override recompute() {
+    if (toNumber(this.goodMsg.price) > 0) this.goodMsg.amount = undefined
   }
 }

@@ -13,8 +13,10 @@ import {
   warehouseFields,
 } from '@/mixins/header-rows'
 import { OutgoingEditMixin } from '@/mixins/outgoing-edit'
+import { readWarehouse } from '@/mixins/source-documents'
 import { untilNumbered } from '@/mixins/stock-rows'
 import { open } from '@/platform/dialogs'
+import { masked } from '@/platform/overlay'
 import { hasMovingLocations } from '@/rules/locations'
 import { MaterialLine } from './controlGood'
 
@@ -38,6 +40,7 @@ const finishedGoods: HeaderRow = {
 const location: HeaderRow = {
   label: '库位',
   field: 'locationName',
+  must: true,
   shown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && hasMovingLocations(form.locationManage),
   async pick({ form: { warehouseId, goodsId } }) {
     const row = await open(SelectStockLocation, { warehouseId, goodsId })
@@ -91,16 +94,40 @@ export class GoodsProcess extends OutgoingEditMixin {
     return { 'page.size': 1, hasStock: true }
   }
 
+  /** How the materials' warehouses keep their goods, by id. A line says no more than which warehouse it is. */
+  readonly places = new Map<string, Place>()
+
   /** A material is taken from a warehouse of its own; the header's is the finished goods'. */
   override placeOf(line?: GoodsLine): Place {
-    return line ?? this.form
+    return this.places.get(line?.warehouseId ?? '') ?? this.form
+  }
+
+  /** Reads how the lines' warehouses keep their goods, as far as that isn't known; false once the user was told why not. */
+  private async readPlaces(lines: readonly GoodsLine[]): Promise<boolean> {
+    const { merchantId, warehouseId: own } = this.form
+    for (const { warehouseId, warehouseName } of lines) {
+      if (!warehouseId || warehouseId === own || this.places.has(warehouseId)) continue
+      const place = await masked('加载中', () => readWarehouse({ merchantId, warehouseId, warehouseName }))
+      if (!place) return false
+      this.places.set(warehouseId, place)
+    }
+    return true
+  }
+
+  override async init(next?: '1' | '2') {
+    const loaded = await super.init(next)
+    if (loaded) await this.readPlaces(this.tableData)
+    return loaded
+  }
+
+  override async toControl(operation: LineOperation) {
+    if (await this.readPlaces([operation.item])) await super.toControl(operation)
   }
 
   /** A goods that names no warehouse was found in the finished goods'. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
-    const { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay } = this.form
-    if (item.warehouseId) return item
-    return { ...item, warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
+    const { warehouseId, warehouseName } = this.form
+    return item.warehouseId ? item : { ...item, warehouseId, warehouseName }
   }
 
   override get noteLines() {

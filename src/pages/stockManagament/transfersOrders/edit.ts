@@ -13,7 +13,7 @@ import {
   remark,
   warehouse,
 } from '@/mixins/header-rows'
-import { OutgoingEditMixin } from '@/mixins/outgoing-edit'
+import { StockOutEditMixin } from '@/mixins/stock-edit'
 import { toast } from '@/platform/overlay'
 import { orderedTone } from '@/rules/amounts'
 import { TransferLine } from './controlGood'
@@ -39,14 +39,13 @@ function side(label: string, fields: Fields, other: keyof VoucherHeader): Header
 }
 
 /** Goods moved from one warehouse of an organisation to another. */
-export class Transfer extends OutgoingEditMixin {
+export class Transfer extends StockOutEditMixin {
   readonly voucherType = 'SL_TRANSFER'
   readonly title = '库存调拨单'
   readonly permission = 'transfersOrders'
   override readonly zeroTitle = '调拨'
   readonly overBatch = '调拨量不能大于批次库存量'
   override readonly batchOutField = 'outBatchOut'
-  override readonly titleList = ['商品/数量/赠送', '单价', '小计金额'] as const
   override readonly sourceFields = ['orderId', 'orderName'] as const
 
   readonly headerRows = [
@@ -64,7 +63,7 @@ export class Transfer extends OutgoingEditMixin {
     attachments,
   ]
 
-  readonly nextChecks: readonly Check[] = [
+  override readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择调拨机构'],
     ['transferOutId', '请选择调出仓库'],
     ['transferInId', '请选择调入仓库'],
