@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { SelectMerchant } from '@/components/select-model'
 import type { DocumentEditMixin } from '@/mixins/document-edit'
+import type { HeaderRow } from '@/mixins/header-rows'
 import { overlay } from '@/platform/overlay'
-import { openScreen, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, openScreen, say, typeInto, useDesk } from '@/testing/desk'
 import { Breakage } from './breakageOut/edit'
 import { StockInit } from './initializationOrders/edit'
 import { OtherOut } from './otherOut/edit'
@@ -83,6 +85,24 @@ test('opening stock of goods with a shelf life needs a quantity, then a date', a
   expect([await enter(page, goods, 'enter'), overlay.toast]).toEqual([undefined, '期初库存不能小于等于0'])
   expect([await enter(page, goods, '1', 'enter'), overlay.toast]).toEqual([undefined, '请选择生产日期'])
   expect(await enter(page, biscuit, 'enter')).toMatchObject({ count: 0 })
+})
+
+test('another organisation takes the lines and the warehouse; opening stock keeps who counted it', async () => {
+  for (const [Editor, handler] of [
+    [Overflow, ''],
+    [StockInit, '1'],
+  ] as const) {
+    const page = editor<DocumentEditMixin>(Editor)
+    await page.init()
+    await page.apply({ header, lines: [biscuit] })
+    const [organisation] = page.headerRows
+    const choose = (id: string) => [page.selectDkRow(organisation as HeaderRow), answer(SelectMerchant, { id })]
+    await Promise.all(choose('111'))
+    // the same one again: opening stock has its warehouse chosen anew
+    expect([page.tableData.length, page.form.warehouseId]).toEqual([1, handler ? '' : '1111'])
+    await Promise.all([...choose('112'), say(true)])
+    expect([page.tableData.length, page.form.warehouseId, page.form.purchaseId]).toEqual([0, '', handler])
+  }
 })
 
 const cold = { hasBatch: true, warehouseBatchOutWay: 'XJXC' }
