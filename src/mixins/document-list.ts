@@ -147,7 +147,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   hasPermission(action: string): boolean {
-    return hasPermission(action && `${this.kind.permission}:${action}`)
+    return hasPermission(action, `${this.kind.permission}:`)
   }
 
   get mayCreate(): boolean {
