@@ -52,8 +52,8 @@ export abstract class CollectEditMixin extends DocumentEditMixin {
     if (!mode) return []
     const partner =
       mode.value === BY_CENTRE
-        ? { icon: 'iconcangkumianji', colour: '#3f5cdb', text: line.centreName ?? '' }
-        : { icon: 'iconkehu2', colour: 'var(--background-deep)', text: line.supplierName ?? '' }
+        ? { icon: 'iconcangkumianji', colour: '#3f5cdb', text: line.centreName || '--' }
+        : { icon: 'iconkehu2', colour: 'var(--background-deep)', text: line.supplierName || '--' }
     return [[{ label: mode.text, ...partner }]]
   }
 
