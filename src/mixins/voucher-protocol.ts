@@ -142,7 +142,8 @@ export abstract class VoucherProtocol extends Behaviour {
     this.form = flattenEnums(content.voucher ?? {})
     this.tableData = this.selectId ? (content.details ?? []) : []
     if (content.settings) this.settingForm = parseSettings(content.settings)
-    if (this.settingForm.costList) this.settingForm.costList = costsOf(this.form, this.settingForm)
+    const hasCosts = this.settingForm.costList || this.form.costDetails?.length
+    if (hasCosts) this.settingForm.costList = costsOf(this.form, this.settingForm)
     this.loading = 'done'
     this.initFormTable(content)
     this.state = this.show || this.isAudited(this.form) ? '3' : next

@@ -106,6 +106,9 @@ test('costs go out whole with the way in which they are shared, and come back', 
   const { body } = (await desk.requests('vouchers/create')).find(request => request.method === 'POST') ?? {}
   expect(body.voucher).toMatchObject({ costShareWay: 1, batchOutWay: '', state: 'NOAUDIT' })
   expect(body.voucher.costDetails.map((cost: { amount: unknown }) => cost.amount)).toEqual([12.3, 0, 0])
-  const shownCosts = page.headerRows.find(row => row.label === '相关费用')?.value?.(page)
-  expect([page.state, shownCosts, page.form.costShareWay]).toEqual(['2', 12.3, 1])
+  const shownCosts = () => page.headerRows.find(row => row.label === '相关费用')?.value?.(page)
+  expect([page.state, shownCosts(), page.form.costShareWay]).toEqual(['2', 12.3, 1])
+  await desk.order('settings', { voucherType: 'SL_TRANSFER', settings: { costList: null } })
+  await page.init()
+  expect(shownCosts()).toBe(12.3)
 })
