@@ -2,9 +2,11 @@ import { describe, expect, test } from 'vitest'
 import { DateHelper, today } from '@/common/date-helper'
 import { userInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
+import SupNoEqGoods from '@/components/SupNoEqGoods.vue'
 import { SelectMerchant, SelectSupplier } from '@/components/select-model'
 import { ContinueBookingOrder } from '@/pages/pagesStock/continueBookingOrder/edit'
 import { StockBookingOrder } from '@/pages/pagesStock/stockBookingOrder/edit'
+import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { answer, openScreen, say, typeInto, useDesk } from '@/testing/desk'
 import type { LineField } from './control-good'
@@ -154,4 +156,33 @@ test('a new order is good for a week; a saved one keeps its last day', async () 
     ['3.000', '2.5000', '7.50'],
     { label: '金额合计', text: '7.50' },
   ])
+})
+
+test("goods that aren't the supplier's are refused, or asked about, when they are chosen from the catalogue", async () => {
+  const page = await filled('采购订货单')
+  expect(await page.mayAdd({ ...biscuits, hasSupplierGoods: true })).toBe(true)
+  const [taken, question] = await Promise.all([page.mayAdd(biscuits), say(true)])
+  expect([taken, question]).toEqual([true, '该商品不属于当前供应商，确认要添加吗？'])
+  await page.apply({ settings: { purchaseLockSupplierGoods: true } })
+  expect([await page.mayAdd(biscuits), overlay.toast]).toEqual([false, '商品[饼干]，不属于当前供应商！'])
+})
+
+test('goods on their way are asked about before a save; who went on once is not asked again', async () => {
+  for (const title of titles) {
+    const page = await filled(title, [
+      { ...biscuits, count: '1', price: '5', amount: '5.00', noArrival: 1 },
+      { ...biscuits, goodsItemId: '1044', count: '1', price: '5', amount: '5.00', supplierIds: '2001' },
+    ])
+    const [asked] = await Promise.all([answer(SupNoEqGoods), page.saveOrder('NOAUDIT')])
+    expect(asked.title).toBe('下列商品存在未到货记录，您是否确认继续向此供应商订货')
+    expect(asked.tableData).toMatchObject([{ noArrival: 1 }])
+    expect(page.selectId).toBe('')
+
+    await Promise.all([answer(SupNoEqGoods, true), page.saveOrder('NOAUDIT')])
+    expect(page.state).toBe('2')
+    const audited = page.saveOrder('AUDIT')
+    expect(await say(true)).toContain('确定审核')
+    await audited
+    expect(page.state).toBe('3')
+  }
 })
