@@ -133,6 +133,7 @@ const identity = (n: number, id = String(1001 + n)) => ({
 })
 
 const prices = (purchase: number) => ({
+  price: purchase,
   purchasePrice: purchase,
   newPurchasePrice: round(purchase * 1.02),
   cost: round(purchase * 0.985, 4),

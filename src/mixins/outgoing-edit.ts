@@ -29,7 +29,8 @@ export abstract class OutgoingEditMixin extends DocumentEditMixin {
   }
 
   protected override refuseSave(line: GoodsLine): string | undefined {
-    if (!this.checkBatch(line)) return undefined
+    // a line without a quantity is asked about, and never sent
+    if (!this.checkBatch(line) || (this.zeroTitle && this.isZero(line))) return undefined
     if (!line.batchNo) return `商品[${line.name}],未选择批次号`
     const tested = !this.overBatchOnlyPerishable || toNumber(line.qualityPeriod) > 0
     return tested && exceedsBatch(line) ? `商品[${line.name}],${this.overBatch}` : undefined
