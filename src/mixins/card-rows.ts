@@ -69,14 +69,14 @@ const settlement: Record<string, Word> = {
 export const reconciled = (row: DocumentRow) => reconciliation[keyOf(row.paymentState)]
 export const paid = (row: DocumentRow) => settlement[keyOf(row.paymentSettleState)]
 
-/** Whether an approved order has been taken up by a receipt. It can be until the end of its last day. */
-export const acceptance: CardRow = {
+/** Whether an approved order has been taken up by a receipt. It can be until the end of its last day; a perpetual one runs out as planned. */
+export const acceptance = (expiredTone: Tone): CardRow => ({
   label: '验收状态',
   shown: row => keyOf(row.state) === 'AUDIT',
   words({ useState, validityTime }) {
     if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]
     if (Number(useState) !== 0 || !validityTime) return []
     const expired = new DateHelper(validityTime as DateValue).format() < today()
-    return [expired ? { text: '已过期', tone: 'danger' } : { text: '未使用', tone: 'faint' }]
+    return [expired ? { text: '已过期', tone: expiredTone } : { text: '未使用', tone: 'faint' }]
   },
-}
+})

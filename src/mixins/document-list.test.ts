@@ -155,7 +155,9 @@ test('buttons follow the rights and the state; a row without a number was never 
 test('an order can be taken up until the end of its last day', () => {
   const said = (useState: unknown, days?: number) => {
     const validityTime = days === undefined ? undefined : new DateHelper().add(days, 'day').format()
-    return acceptance.words?.({ id: '1', no: '1', useState, validityTime }).map(word => word?.text)
+    return acceptance('danger')
+      .words?.({ id: '1', no: '1', useState, validityTime })
+      .map(word => word?.text)
   }
   expect([said(0, 1), said(0, 0), said(0, -1), said(1, -1), said(0), said(undefined, 1)]).toEqual([
     ['未使用'],
