@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { toNumber } from '@/common/number-format'
+import { countFormat, toNumber } from '@/common/number-format'
 import { amount, type LineField, price, quantity } from '@/mixins/control-good'
 import { PurchaseLineMixin } from '@/mixins/purchase-line'
 import { amountOf, isSet } from '@/rules/amounts'
@@ -18,12 +18,15 @@ export class StockInOrderLine extends PurchaseLineMixin<StockInOrder> {
       : { enabled: settings.improveNormalEnable, rise: settings.improveNormalOrderPrice }
   }
 
+  override choices() {
+    const { purchaseCount } = this.goodMsg
+    return toNumber(purchaseCount) ? [{ label: '订货数量', text: countFormat(purchaseCount) }] : []
+  }
+
   fields() {
     const { storeInOrderUpdatePrice, storeInOrderUpdateAmount } = this.page.settingForm
     const { enabled } = this.rules
-    const ordered = quantity('purchaseCount', '订货数量', false)
     return [
-      ...(toNumber(this.goodMsg.purchaseCount) ? [ordered] : []),
       quantity('count', '采购数量'),
       quantity('giftCount', '赠送数量'),
       price(Boolean(enabled && storeInOrderUpdatePrice), 'price', '采购单价'),
