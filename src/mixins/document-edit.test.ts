@@ -79,15 +79,26 @@ test('a save whose reload fails made its document all the same: nothing is saved
   expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
 })
 
-test('when the reply to a first save is lost, the user decides whether to save again', async () => {
-  const page = await filled()
-  await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
-  await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.state, page.tableData]).toEqual(['请求失败', '1', [biscuit]])
-  await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
-  expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
-  expect(page.state).toBe('2')
+test.each([{ drop: true }, { httpStatus: 504, body: '<html>Gateway Time-out</html>' }])(
+  'when %o answers a first save, the user decides whether to save again',
+  async answer => {
+    const page = await filled()
+    await desk.order('on', { method: 'POST', path: 'vouchers/create', ...answer })
+    await page.saveOrder('NOAUDIT')
+    expect([overlay.toast, page.state, page.tableData]).toEqual(['请求失败', '1', [biscuit]])
+    await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
+    expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
+    await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+    expect(page.state).toBe('2')
+  },
+)
+
+test('an audit whose reply is lost is looked up; an approved document offers no repair of its goods', async () => {
+  const page = await saved()
+  await desk.order('on', { method: 'POST', path: '/audit', drop: true })
+  await desk.order('exceptions', { dels: 1 })
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual(['3', 'AUDIT', '请求失败', 0])
 })
 
 test('a refused save says why and keeps what was typed', async () => {
@@ -105,6 +116,8 @@ test('a server task holds the document until its outcome is known, whatever beco
   const save = page.saveOrder('NOAUDIT')
   await answer(AuditOrder)
   expect(page.readonly).toBe(true)
+  await page.selectGoods()
+  await answer(AuditOrder)
   await page.saveOrder('NOAUDIT')
   await shown(AuditOrder)
   await save
@@ -115,7 +128,13 @@ test('a server task holds the document until its outcome is known, whatever beco
   await desk.order('task', { polls: 0, code: -1, msg: '审核失败', on: 'audit' })
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.state, overlay.toast]).toEqual(['2', '审核失败'])
-}, 10_000)
+
+  const forgotten = { reply: { content: { asyncTaskId: 'forgotten' } }, merge: true, times: 3 }
+  await desk.order('on', { path: '/update', ...forgotten })
+  const reopened = await open(page.selectId)
+  expect(reopened.readonly).toBe(true)
+  await vi.waitFor(() => expect([reopened.readonly, reopened.tableData.length]).toEqual([false, 1]), 5000)
+}, 15_000)
 
 test('lines without a quantity go before an audit, and the rest is saved first', async () => {
   const page = await saved([biscuit, soap])

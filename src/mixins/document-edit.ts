@@ -34,6 +34,12 @@ export interface MenuEntry {
   run: () => unknown
 }
 
+/** A button at the foot of the goods' entry. */
+export interface BarButton extends MenuEntry {
+  main?: boolean
+  off?: boolean
+}
+
 /**
  * The editor of a document with goods lines: a header, then the entry of goods. A family names its type, rows, checks
  * and lookup, and overrides what only it does differently.
@@ -111,7 +117,7 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   }
 
   async goBack(): Promise<void> {
-    if (!this.hasEntry) this.hasEntry = true
+    if (!this.hasEntry && this.loading !== 'failed') this.hasEntry = true
     else await this.toList()
   }
 
@@ -132,6 +138,16 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   }
   protected ownMenu(): MenuEntry[] {
     return []
+  }
+
+  /** The buttons at the foot of the goods' entry. A document that is only read has none. */
+  bar(): BarButton[] {
+    if (this.state === '3') return []
+    const saved = this.state === '2'
+    const [save, audit] = this.buttons
+    const bar: BarButton[] = [{ text: '返回', run: () => this.toList() }]
+    if (this.may('audit')) bar.push({ text: audit, off: !saved, run: () => this.saveOrder('AUDIT') })
+    return [...bar, { text: save, main: true, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 
   /** Whether the menu offers a button with which goods are looked up by a code typed on the keypad. */

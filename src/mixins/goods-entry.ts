@@ -91,6 +91,8 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   get hidesPicker(): boolean {
     return this.inDocument
   }
+  /** Whether goods can't be entered at all, only their figures. */
+  readonly hidesScanner: boolean = false
   /** Whether a line may be taken out. */
   mayDelete(_line: GoodsLine): boolean {
     return true
@@ -112,7 +114,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
 
   /** Opens a tapped line. */
   async operateGoods(operation: LineOperation): Promise<void> {
-    if (!this.readonly && (await this.checkGoods(operation))) await this.toControl(operation)
+    if (this.mayEdit() && (await this.checkGoods(operation))) await this.toControl(operation)
   }
 
   async toControl(operation: LineOperation): Promise<void> {
@@ -122,6 +124,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
 
   /** Lets the user choose a goods from the catalogue as a new line. */
   async selectGoods(): Promise<void> {
+    if (!this.mayEdit()) return
     const { supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
     const item = await open(SelectGoods, {
       formType: this.voucherType,
@@ -139,7 +142,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
 
   /** Takes a scanned or typed code, or opens the camera for one. Codes that follow quickly wait for their turn. */
   async scanGoods(typed?: string): Promise<void> {
-    if (this.readonly) return
+    if (!this.mayEdit()) return
     const code = typed ?? (await scanCode().catch(() => toast('扫描失败')))
     if (!code) return
     this.scanned.push(code.trim())

@@ -37,7 +37,7 @@ export abstract class PurchaseEditMixin extends OutgoingEditMixin {
   override readonly searchForm: Parameters = goodsToBuy
 
   /** What prices start from, once chosen on this screen, outlives the reload that follows a save. */
-  override async init(next: '1' | '2' = '1'): Promise<boolean> {
+  override async init(next?: '1' | '2'): Promise<boolean> {
     const { supPriceSetting } = this.settingForm
     const loaded = await super.init(next)
     if (loaded && supPriceSetting) this.settingForm.supPriceSetting = supPriceSetting

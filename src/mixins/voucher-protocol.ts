@@ -64,14 +64,16 @@ export abstract class VoucherProtocol extends Behaviour {
   isNextAudit = false
   auditLogs: AuditLogEntry[] = []
 
-  /** The reply to a new document's first save was lost: the server may hold the document already. */
+  /** What became of a new document's first save is not known: the server may hold the document already. */
   private unconfirmed = false
+  private endedTask = ''
   private left = false
 
   constructor(protected readonly screen: Screen) {
     super()
     this.selectId = screen.query.id ?? ''
     this.show = Boolean(screen.query.show)
+    if (this.show) this.state = '3'
     screen.onLeave.add(() => {
       this.left = true
     })
@@ -104,7 +106,13 @@ export abstract class VoucherProtocol extends Behaviour {
 
   /** Nothing can be changed: approved, opened to view, not loaded, or in the hands of a running task. */
   get readonly(): boolean {
-    return this.state === '3' || this.show || this.loading !== 'done' || this.task !== undefined
+    return this.state === '3' || this.loading !== 'done' || this.task !== undefined
+  }
+
+  /** Whether the user may change the goods now. While a task runs, its dialog tells him why not. */
+  protected mayEdit(): boolean {
+    if (this.task) this.showTask(this.task)
+    return !this.readonly
   }
 
   /** The document's number, or how its numbers begin. */
@@ -117,12 +125,16 @@ export abstract class VoucherProtocol extends Behaviour {
     if (this.state === '2') this.state = '1'
   }
 
-  /** Loads the document; `next` is its state when it can be edited. */
-  async init(next: '1' | '2' = '1'): Promise<boolean> {
-    this.loading = 'running'
+  protected fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const path = this.selectId ? `/${this.selectId}/update` : '/create'
     const query = { id: this.selectId, voucherType: this.voucherType, ...this.setCreateParam() }
-    const reply = await settled(masked('加载中', () => $http.get<VoucherLoadReply>(this.httpPrefix + path, query)))
+    return $http.get(this.httpPrefix + path, query)
+  }
+
+  /** Loads the document; `next` is its state when it can be edited. */
+  async init(next: '1' | '2' = this.state === '2' ? '2' : '1'): Promise<boolean> {
+    this.loading = 'running'
+    const reply = await settled(masked('加载中', () => this.fetchVoucher()))
     if (this.left) return false
     if (reply?.status !== 2000 || !reply.content) {
       this.loading = 'failed'
@@ -150,9 +162,9 @@ export abstract class VoucherProtocol extends Behaviour {
     this.setState_(content)
 
     const taskId = content.taskId || content.asyncTaskId
-    if (this.selectId && taskId) void this.followTask(taskId, 'AUDIT')
+    if (this.selectId && taskId && taskId !== this.endedTask) void this.followTask(taskId, 'AUDIT')
     const exceptions = exceptionsIn(content.exceptionDetails)
-    if (exceptions && !this.show) this.showExceptions(exceptions)
+    if (exceptions && !this.readonly) this.showExceptions(exceptions)
   }
 
   // ---- saving and approving ----
@@ -168,7 +180,7 @@ export abstract class VoucherProtocol extends Behaviour {
     if (action === 'NOAUDIT') await this.save(body)
     else if (this.form.state === 'REJECT') await this.callbackOrder()
     else if (this.isMultiAudit) await this.showAuditLog(this.isNextAudit)
-    else if (await ask('单据审核后不可编辑，确定审核此单据吗?')) await this.sendForm(action, undefined)
+    else if (await ask('单据审核后不可编辑，确定审核此单据吗?')) await this.sendForm(action)
   }
 
   /** True when the document lies saved on the server, as it is on the screen. */
@@ -179,28 +191,30 @@ export abstract class VoucherProtocol extends Behaviour {
     return this.sendForm('NOAUDIT', body)
   }
 
-  private async sendForm(action: Action, body: VoucherSaveBody | undefined, decision?: AuditDecision) {
-    const reply = await settled(
-      masked('保存中...', (): Promise<SaveReply> => {
-        if (body) return $http.postJSON(`${this.httpPrefix}/create`, { ...body })
-        return $http.post(`${this.httpPrefix}/${this.form.id ?? this.selectId}/audit`, {
-          id: this.form.id ?? this.selectId,
-          voucherType: this.voucherType,
-          status: decision?.state,
-          refuseReason: decision?.state === 2 ? decision.refuseReason : '',
-        })
-      }),
-    )
+  protected postVoucher(body: VoucherSaveBody): Promise<SaveReply> {
+    return $http.postJSON(`${this.httpPrefix}/create`, { ...body })
+  }
+  /** The server approves the document as it was last saved. */
+  protected postAudit(decision?: AuditDecision): Promise<SaveReply> {
+    return $http.post(`${this.httpPrefix}/${this.selectId}/audit`, {
+      id: this.selectId,
+      voucherType: this.voucherType,
+      status: decision?.state,
+      refuseReason: decision?.state === 2 ? decision.refuseReason : '',
+    })
+  }
+
+  private async sendForm(action: Action, body?: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
+    const reply = await settled(masked('保存中...', () => (body ? this.postVoucher(body) : this.postAudit(decision))))
     if (this.left) return false
-    if (!reply) {
-      this.unconfirmed = !this.selectId
-      return false
+    if (reply?.status === 2000) return this.accept(reply.content ?? {}, action)
+    if (reply) toast(reply.message || '保存失败', 3000)
+    if (reply?.status === undefined) {
+      // what came was no word of the server's, if anything came: it may have done its work all the same
+      if (action === 'AUDIT') await this.init()
+      else this.unconfirmed = !this.selectId
     }
-    if (reply.status !== 2000) {
-      toast(reply.message || '保存失败', 3000)
-      return false
-    }
-    return this.accept(reply.content ?? {}, action)
+    return false
   }
 
   /** Takes over what the server made of a save or an audit. */
@@ -209,12 +223,12 @@ export abstract class VoucherProtocol extends Behaviour {
     this.takeIdentity(content.voucher)
     if (content.asyncTaskId) return this.followTask(content.asyncTaskId, action)
     const exceptions = this.voucherType === 'SL_SALE_TAKE_VOUCHER' ? undefined : exceptionsIn(content.exceptionDetails)
+    this.state = exceptions ? '1' : '2'
     if (exceptions) {
-      this.state = '1'
       this.showExceptions(exceptions)
       return false
     }
-    const loaded = await this.init('2')
+    const loaded = await this.init()
     if (loaded) toast(action === 'AUDIT' ? this.form.stateText : '保存成功')
     if (loaded && action === 'AUDIT' && this.isAudited(this.form)) this.auditConfirm()
     return loaded
@@ -232,12 +246,12 @@ export abstract class VoucherProtocol extends Behaviour {
     if (!(await ask('是否确认召回该单据?'))) return
     const reply = await settled(
       masked('召回中...', () =>
-        $http.post(`voucher/vouchers/${this.form.id ?? this.selectId}/callback`, { voucherType: this.voucherType }),
+        $http.post(`voucher/vouchers/${this.selectId}/callback`, { voucherType: this.voucherType }),
       ),
     )
-    if (this.left || !reply) return
-    if (reply.status === 2000) await this.init('1')
-    else toast(reply.message || '召回失败')
+    if (this.left) return
+    if (reply && reply.status !== 2000) toast(reply.message || '召回失败')
+    else await this.init(reply && '1')
   }
 
   /** The audit log; the user whose turn it is decides there. */
@@ -266,6 +280,7 @@ export abstract class VoucherProtocol extends Behaviour {
     if (this.left) return false
     task.dialog?.close()
     this.task = undefined
+    this.endedTask = taskId
     if (progress?.msg) toast(progress.msg)
     return this.auditClose(progress, action)
   }
@@ -285,9 +300,9 @@ export abstract class VoucherProtocol extends Behaviour {
       back()
       return false
     }
-    if (progress?.code === 2) {
-      const order = flattenEnums(progress.order ?? progress.wholesaleOrder ?? {})
-      this.takeIdentity(order)
+    const order = flattenEnums(progress?.order ?? progress?.wholesaleOrder ?? {})
+    this.takeIdentity(order)
+    if (progress?.code === 2 && this.selectId) {
       this.form = { ...this.form, ...order }
       if (progress.details) this.tableData = progress.details
       this.state = this.isAudited(this.form) ? '3' : '2'
@@ -299,10 +314,7 @@ export abstract class VoucherProtocol extends Behaviour {
       return false
     }
     if (this.selectId) await this.init('2')
-    else {
-      this.unconfirmed = progress === undefined
-      this.state = '1'
-    }
+    else this.unconfirmed = true
     return false
   }
 }
@@ -327,7 +339,8 @@ export function parseSettings(settings: Record<string, unknown>): VoucherSetting
     if (typeof value !== 'string') return value
     if (value === 'true') return true
     if (value === 'false') return false
-    if (NUMBER.test(value)) return Number(value)
+    // a longer number, an id say, would lose digits
+    if (NUMBER.test(value) && Math.abs(Number(value)) <= Number.MAX_SAFE_INTEGER) return Number(value)
     return value.startsWith('[') ? (parseJson(value) ?? value) : value
   }
   return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, read(value)]))
