@@ -50,7 +50,8 @@ export default defineConfig({
   plugins: [vue(), iconPictures(), standInOffice()],
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   build: {
-    target: 'es2022',
+    // scanners in the field seldom get a newer web view; tsconfig.json holds the code to the same year
+    target: 'chrome80',
     chunkSizeWarningLimit: 1500,
     // what the first screen needs is one file, however many other screens share parts of it
     rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'app', tags: ['$initial'] }] } } },

@@ -57,7 +57,7 @@ export class Documents {
     const id = String(++this.#lastId)
     const day = String(voucher.operatorTime ?? dayText(this.now()))
       .slice(0, 10)
-      .replaceAll('-', '')
+      .replace(/-/g, '')
     const stored: Stored = { id, type, voucher: {}, details: [], logs: [] }
     this.#write(stored, { ...voucher, id, no: voucher.no || `${prefixOf(type)}${day}${id.padStart(7, '0')}` }, details)
     documents.set(id, stored)
@@ -158,7 +158,7 @@ const prefixOf = (type: string) => documentTypes[type]?.prefix ?? 'DJ'
 function nextAuditor(stored: Stored): string | undefined {
   const { logs, voucher } = stored
   if (voucher.state === 'AUDIT' || voucher.state === 'REJECT') return undefined
-  const lastRejection = logs.findLastIndex(entry => entry.auditResult !== 1)
+  const lastRejection = logs.map(entry => entry.auditResult === 1).lastIndexOf(false)
   return auditorsOf(stored)[logs.length - lastRejection - 1]
 }
 

@@ -323,11 +323,11 @@ export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
       const day = dayText(addDays(today, -3 * (i + 2)))
       return {
         id: `${warehouseId}${one.goodsItemId}${i}`,
-        batchNo: `PC${day.replaceAll('-', '').slice(2)}${i + 1}`,
+        batchNo: `PC${day.replace(/-/g, '').slice(2)}${i + 1}`,
         count,
         price: round(one.stockCost * (1 + i * 0.03), 4),
         voucherId: `9${one.goodsItemId}${i}`,
-        voucherNo: `RK${day.replaceAll('-', '')}000000${i + 1}`,
+        voucherNo: `RK${day.replace(/-/g, '')}000000${i + 1}`,
         voucherType: 'SL_STORE_IN',
         // The oldest batch came without a date.
         productTime: i === 2 ? '' : day,

@@ -21,9 +21,9 @@ beforeEach(() => setUpNavigation({ findRoute, leaveApp: () => {} }))
 
 /** A button of the screen on top, which comes last. */
 const button = (name: string) =>
-  [...document.querySelectorAll('button')].findLast(
-    element => (element.getAttribute('aria-label') ?? element.textContent) === name,
-  )
+  [...document.querySelectorAll('button')]
+    .reverse()
+    .find(element => (element.getAttribute('aria-label') ?? element.textContent) === name)
 
 test('every route opens a screen; what is not built yet shows its title and no more', { timeout: 60_000 }, async () => {
   expect(titles.size).toBe(154)

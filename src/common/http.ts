@@ -1,3 +1,4 @@
+import { inTime } from '@/platform/in-time'
 import { currentScreen, relaunch } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
@@ -20,7 +21,6 @@ export interface PagedContent<T> {
 
 export type Parameters = Record<string, unknown>
 
-const TIME_OUT = 60_000
 const SIGN_IN = '/pages/index/index'
 const FORM = 'application/x-www-form-urlencoded'
 
@@ -66,26 +66,11 @@ export const HttpClient = {
 
   async send<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     const session = sessionHeaders()
-    const stop = new AbortController()
-    let timeOut: ReturnType<typeof setTimeout> | undefined
-    // an installed app's requests go through the phone, which doesn't stop one that has been given up
-    const givenUp = new Promise<never>((_, reject) => {
-      timeOut = setTimeout(() => {
-        stop.abort()
-        reject(new Error('no reply in time'))
-      }, TIME_OUT)
-    })
     const headers = { ...session, ...init.headers }
-    let text: string
-    try {
-      const reply = fetch(address, { ...init, headers, signal: stop.signal }).then(reply => reply.text())
-      text = await Promise.race([reply, givenUp])
-    } catch {
+    const text = await inTime(async signal => (await fetch(address, { ...init, headers, signal })).text()).catch(() => {
       toast('请求失败')
       throw new RequestLost()
-    } finally {
-      clearTimeout(timeOut)
-    }
+    })
     const envelope = parseJson<ResponseEnvelope<T>>(text)
     if (!envelope || typeof envelope !== 'object') return { message: '请求失败' }
     if (Number(envelope.status) === 4010) endSession(session['X-Access-Token'] ?? '')

@@ -1,9 +1,13 @@
+import { inTime } from './in-time'
+
 /** The picture at an address. Rejects when it isn't there or is no picture. */
 export async function fetchPicture(address: string): Promise<Blob> {
-  const reply = await fetch(address, { signal: AbortSignal.timeout(60_000) })
-  const picture = await reply.blob()
-  if (!reply.ok || !picture.type.startsWith('image/')) throw new Error(`no picture at ${address}`)
-  return picture
+  return inTime(async signal => {
+    const reply = await fetch(address, { signal })
+    const picture = await reply.blob()
+    if (!reply.ok || !picture.type.startsWith('image/')) throw new Error(`no picture at ${address}`)
+    return picture
+  })
 }
 
 /** The phone's pictures. A browser has a file window in place of the album, and its folder of downloads. */

@@ -93,7 +93,7 @@ export class GoodsPicker extends Behaviour {
   }
 
   isUsed(row: GoodsRow): boolean {
-    return Boolean(row.no) && Object.hasOwn(this.given.tableMap ?? {}, row.no)
+    return Boolean(row.no) && row.no in (this.given.tableMap ?? {})
   }
 
   /** Whether a tapped goods may be taken; further taps wait for the answer to the first. */
