@@ -98,7 +98,7 @@ test('an audit whose reply is lost is looked up; an approved document offers no 
   await desk.order('on', { method: 'POST', path: '/audit', drop: true })
   await desk.order('exceptions', { dels: 1 })
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
-  expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual(['3', 'AUDIT', '请求失败', 0])
+  expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual(['3', 'AUDIT', '已审核', 0])
 })
 
 test('a refused save says why and keeps what was typed', async () => {
@@ -152,8 +152,9 @@ test('lines without a quantity go before an audit, and the rest is saved first',
 
 test('an audit in several steps: the log takes the decision, a rejected document is recalled', async () => {
   const page = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  await desk.order('task', { on: 'audit', polls: 0 })
   await Promise.all([page.saveOrder('AUDIT'), answer(AuditLogs, { state: 1, refuseReason: '' })])
-  expect([page.state, page.form.state]).toEqual(['2', 'REVIEW'])
+  expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual(['2', 'REVIEW', false, 1])
 
   const rejected = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
   await Promise.all([rejected.saveOrder('AUDIT'), answer(AuditLogs, { state: 2, refuseReason: '数量不对' })])
@@ -161,7 +162,7 @@ test('an audit in several steps: the log takes the decision, a rejected document
   const recall = rejected.saveOrder('AUDIT')
   expect(await say(true)).toBe('是否确认召回该单据?')
   await recall
-  expect([rejected.state, rejected.form.state]).toEqual(['1', 'NOAUDIT'])
+  expect([rejected.state, rejected.form.state, overlay.toast]).toEqual(['1', 'NOAUDIT', '未审核'])
 })
 
 test('exception goods stop a save: new master data and clearing act on every line of a goods', async () => {

@@ -204,7 +204,7 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     }
     this.submitLoading = true
     try {
-      const body = this.compose(action)
+      const body = this.compose()
       if (!(await this.confirmSave(body, action))) return
       const zero = this.zeroLines(body.details, action)
       if (zero.length > 0 && !(await this.dropZeroLines(body, zero, action))) return
@@ -214,10 +214,11 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     }
   }
 
-  private compose(action: Action): VoucherSaveBody {
+  /** What a save sends. An audit sends nothing of the document, but may need a save first. */
+  private compose(): VoucherSaveBody {
     const { costList } = this.settingForm
     return {
-      voucher: { ...this.form, ...(costList && { costDetails: costList }), state: action, ...this.extras() },
+      voucher: { ...this.form, ...(costList && { costDetails: costList }), state: 'NOAUDIT', ...this.extras() },
       details: this.sentLines().map(line =>
         line.goodsType && typeof line.goodsType === 'object' ? { ...line, goodsType: keyOf(line.goodsType) } : line,
       ),
@@ -236,7 +237,7 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
       toast('清除后商品明细为空')
       return false
     }
-    return action === 'NOAUDIT' || this.save({ ...body, voucher: { ...body.voucher, state: 'NOAUDIT' } })
+    return action === 'NOAUDIT' || this.save(body)
   }
 
   // ---- goods that have changed since they were entered ----

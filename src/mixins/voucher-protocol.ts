@@ -31,7 +31,6 @@ type SaveReply = ResponseEnvelope<{
 
 /** A server task whose outcome is not known yet. Until it is, the document is neither changed nor sent again. */
 interface RunningTask {
-  action: Action
   progress: { time: number }
   dialog: { close(): void } | undefined
 }
@@ -211,7 +210,7 @@ export abstract class VoucherProtocol extends Behaviour {
     if (reply) toast(reply.message || '保存失败', 3000)
     if (reply?.status === undefined) {
       // what came was no word of the server's, if anything came: it may have done its work all the same
-      if (action === 'AUDIT') await this.init()
+      if (action === 'AUDIT') await this.lookUp()
       else this.unconfirmed = !this.selectId
     }
     return false
@@ -251,7 +250,12 @@ export abstract class VoucherProtocol extends Behaviour {
     )
     if (this.left) return
     if (reply && reply.status !== 2000) toast(reply.message || '召回失败')
-    else await this.init(reply && '1')
+    else await this.lookUp(reply && '1')
+  }
+
+  /** Loads the document again and says how it stands. */
+  private async lookUp(next?: '1' | '2'): Promise<void> {
+    if (await this.init(next)) toast(this.form.stateText)
   }
 
   /** The audit log; the user whose turn it is decides there. */
@@ -263,7 +267,7 @@ export abstract class VoucherProtocol extends Behaviour {
   // ---- tasks of the server ----
 
   private async followTask(taskId: string, action: Action): Promise<boolean> {
-    this.task = { action, progress: { time: 1 }, dialog: undefined }
+    this.task = { progress: { time: 1 }, dialog: undefined }
     const task = this.task
     this.showTask(task)
     const progress = await pollTask<TaskProgress>({
@@ -306,6 +310,8 @@ export abstract class VoucherProtocol extends Behaviour {
       this.form = { ...this.form, ...order }
       if (progress.details) this.tableData = progress.details
       this.state = this.isAudited(this.form) ? '3' : '2'
+      // who approves it next comes only with the whole document
+      if (this.state === '2' && !(await this.init())) return false
       this.taskDone(action)
       return true
     }
