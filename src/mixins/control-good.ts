@@ -58,8 +58,8 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
   abstract fields(): PopupField[]
   /** The field that holds the quantity in the goods' small unit, where the popup has one. */
   readonly smallUnit: 'adjustCount' | 'totalCount' | undefined = undefined
-  /** Whether tapping a field empties it for the new value; otherwise keys continue the old one. */
-  readonly focusEmpties: boolean = false
+  /** Whether keys replace the value of a tapped field; otherwise they continue it. */
+  readonly tapReplaces: boolean = false
   /** Whether an amount and a price can give the missing quantity. */
   readonly countFromAmount: boolean = false
   /** Whether goods with a shelf life get their production date here. */
@@ -71,6 +71,8 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
 
   goodMsg: GoodsLine
   focusKey: LineField | '' = ''
+  /** The focused field's value is marked: the next key replaces it. */
+  marked = false
   /** What the focused field held before: it comes back when the field is left empty. */
   private before: unknown = ''
   private pressed = false
@@ -98,23 +100,26 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
 
   /** The keypad's text for the focused field. What was worked out is gone on with as a plain number: "0.00" is nothing. */
   get typing(): string | number {
+    if (this.marked) return ''
     const value = this.focusKey && (this.goodMsg[this.focusKey] as string)
     return (this.pressed ? value : toNumber(value)) || ''
   }
 
   bindFocus(field: PopupField): void {
-    if (!field.typed || field.key === this.focusKey) return
+    if (!field.typed) return
+    this.marked = this.tapReplaces
+    if (field.key === this.focusKey) return
     this.restore()
     this.focusKey = field.key
     this.before = this.goodMsg[field.key]
     this.pressed = false
-    if (this.focusEmpties) this.write('')
   }
 
-  /** A line without a quantity takes one at once. */
+  /** The quantity takes the keypad at once. A tap goes on with one that is there already. */
   focusFirst(): void {
     const first = this.fields().find(field => field.typed)
-    if (first && !isSet(this.goodMsg[first.key])) this.bindFocus(first)
+    if (first) this.bindFocus(first)
+    this.marked = true
   }
 
   private write(value: unknown): void {
@@ -134,6 +139,7 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
     if (text === 'enter') return this.enter()
     if (this.focusKey) {
       this.pressed = true
+      this.marked = false
       this.write(text)
       this.recompute(this.focusKey)
     }

@@ -76,7 +76,7 @@ export const orderedFrom = (terms?: SupplierTerms) => [
 class PurchaseOrderLine extends PurchaseLineMixin<PurchaseOrderMixin> {
   readonly title = '设定订货商品'
   override readonly smallUnit = this.page.smallUnit
-  override readonly focusEmpties = true
+  override readonly tapReplaces = true
 
   fields() {
     const { purchaseOrderUpdatePrice, purchaseOrderUpdateAmount } = this.page.settingForm

@@ -73,6 +73,14 @@ test('keys go on with a worked-out figure as with a plain number', async () => {
   expect(heads).toEqual(['', 10.2])
 })
 
+test('the quantity of an opened line is typed anew, or gone on with after a tap', async () => {
+  const popup = editor(Overflow).control({ item: { ...biscuit, count: '9' }, type: 'edit', index: 0 })
+  popup.focusFirst()
+  expect([popup.typing, popup.goodMsg.count]).toEqual(['', '9'])
+  await typeInto(popup, 'count')
+  expect(popup.typing).toBe(9)
+})
+
 test('a line that is opened again keeps its own price and batch cost', async () => {
   const stored = { ...biscuit, count: '2', price: '3.1', amount: '6.20', batchNo: 'P1' }
   expect(await enter(editor(OtherOut), stored, 'enter')).toMatchObject({ price: '3.1000', amount: '6.20' })

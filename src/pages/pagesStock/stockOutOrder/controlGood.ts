@@ -3,7 +3,7 @@ import { PurchaseLineMixin } from '@/mixins/purchase-line'
 
 export class StockOutOrderLine extends PurchaseLineMixin {
   readonly title = '设定退货商品'
-  override readonly focusEmpties = true
+  override readonly tapReplaces = true
   override readonly batchPrice = true
   override readonly overBatch = '退货数量不能大于批次库存数量'
 
