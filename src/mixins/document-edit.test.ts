@@ -183,6 +183,18 @@ test('exception goods stop a save: new master data and clearing act on every lin
   expect(page.tableData.length).toBeGreaterThan(0)
 })
 
+test('who may not put exceptional goods right can only look at the document from then on', async () => {
+  class Watched extends OtherIn {
+    override readonly authorityClean = false
+  }
+  const { selectId: id } = await saved()
+  await desk.order('exceptions', { stopbuyStates: 1 })
+  const page = new Watched(openScreen('/pages/stockManagament/otherIn/add', { id }))
+  await page.init()
+  expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
+  await vi.waitFor(() => expect([page.state, page.bar()]).toEqual(['3', []]))
+})
+
 test('another warehouse: lines that stay lose their places, moving locations ask and clear', async () => {
   const page = await filled([{ ...biscuit, locationId: 'A1', locationName: 'A1' }])
   const row = page.headerRows.find(row => row.label === '入库仓库')!
