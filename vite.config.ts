@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import tabler from '@iconify-json/tabler/icons.json' with { type: 'json' }
 import vue from '@vitejs/plugin-vue'
+import type { Plugin as CssPlugin } from 'postcss'
 import type { Plugin, PreviewServer, ViteDevServer } from 'vite'
 import { defineConfig } from 'vitest/config'
 import { createOffice, signIns } from './office/index.ts'
@@ -45,10 +46,29 @@ function iconPictures(): Plugin {
   }
 }
 
+/** Leaves a margin between flex items where a gap is asked for: web views before Chrome 84 know no gap there. */
+const flexGap: CssPlugin = {
+  postcssPlugin: 'flex-gap',
+  Once(root, { postcss }) {
+    let margins = ''
+    root.walkRules(rule => {
+      const styles = new Map(rule.nodes.flatMap(node => (node.type === 'decl' ? [[node.prop, node.value]] : [])))
+      const gap = styles.get('gap')?.split(' ')
+      if (!gap || !styles.get('display')?.endsWith('flex')) return
+      const margin = styles.get('flex-direction') === 'column' ? `margin-top: ${gap[0]}` : `margin-left: ${gap.pop()}`
+      margins += `${rule.selectors.map(selector => `${selector} > * + *`)} { ${margin} }`
+    })
+    // "revert" came with the same Chrome
+    const fallback = `@supports not (color: revert) { ${margins} }`
+    if (margins) root.prepend(postcss.parse(fallback, { from: root.source?.input.file }))
+  },
+}
+
 export default defineConfig({
   base: './',
   plugins: [vue(), iconPictures(), standInOffice()],
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
+  css: { postcss: { plugins: [flexGap] } },
   build: {
     // scanners in the field seldom get a newer web view; tsconfig.json holds the code to the same year
     target: 'chrome80',
