@@ -1,3 +1,4 @@
+import type { Component } from 'vue'
 import type { Parameters } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { type GoodsLine, keyOf, type Place, type VoucherHeader } from '@/common/voucher'
@@ -34,6 +35,8 @@ export interface HeaderRow {
   hasNum?: boolean
   /** What it shows, where that isn't the header's field. */
   value?: (page: Page) => unknown
+  /** Draws its value where that is more than a text: switches, weekdays, a range of dates. It is given the `page`. */
+  content?: Component
   /** What stands beside the value. */
   mark?: (page: Page) => string
   shown?: (page: Page) => boolean
