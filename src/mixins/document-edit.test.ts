@@ -11,6 +11,7 @@ import { OtherIn } from '@/pages/stockManagament/otherIn/edit'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import { parseSettings } from './voucher-protocol'
 
 const desk = useDesk()
 
@@ -235,4 +236,9 @@ test('codes scanned quickly wait for their turn; a goods that is there already i
   expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')
   await again
   expect(page.tableData).toHaveLength(1)
+})
+
+test('settings become what their texts read as; a number too long for one stays a text', () => {
+  const texts = { a: '+01.50', b: '.5', c: '1e3', d: 'true', e: 'false', f: 'BO', g: '', h: '12345678901234567890' }
+  expect(parseSettings(texts)).toEqual({ ...texts, a: 1.5, b: 0.5, c: 1000, d: true, e: false })
 })
