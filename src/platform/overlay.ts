@@ -3,6 +3,8 @@ import { shallowReactive } from 'vue'
 /** What lies over every screen for a moment: one toast, and the masks of the work that is running. */
 export const overlay = shallowReactive({
   toast: '',
+  /** The toast tells of a success, and bears a tick. */
+  succeeded: false,
   masks: [] as readonly { readonly text: string }[],
 })
 
@@ -11,7 +13,13 @@ let toastEnd: ReturnType<typeof setTimeout> | undefined
 export function toast(text: unknown, milliseconds = 2000): void {
   clearTimeout(toastEnd)
   overlay.toast = typeof text === 'string' ? text : ''
+  overlay.succeeded = false
   if (overlay.toast) toastEnd = setTimeout(() => (overlay.toast = ''), milliseconds)
+}
+
+export function toastSuccess(text: unknown, milliseconds?: number): void {
+  toast(text, milliseconds)
+  overlay.succeeded = true
 }
 
 /** Blocks the screen until the returned function is called. Masks are counted: the last one to end frees the screen. */

@@ -15,6 +15,8 @@ interface Authorization {
 export class Menu extends Behaviour {
   /** The chosen tab: none until the user's rights have been loaded. */
   current: '' | 'menu' | 'my' = ''
+  /** The user's rights as they were loaded last. */
+  permissions: readonly string[] = []
 
   /** Loads who the user is and what he may do, each time the menu shows. */
   async getAuthorization(): Promise<void> {
@@ -22,8 +24,9 @@ export class Menu extends Behaviour {
     const reply = await masked('加载中', () => settled($http.get<Authorization>('authorizationInfo')))
     // an answer for whoever was signed in before
     if (!reply || storage.get('token') !== token) return
-    if (!reply.success) return toast(reply.message)
-    storage.setJson('permissions', reply.content?.permissions?.map(({ code }) => code) ?? [])
+    if (!reply.success) return toast(reply.message || '请求失败')
+    this.permissions = reply.content?.permissions?.map(({ code }) => code) ?? []
+    storage.setJson('permissions', this.permissions)
     storage.setJson('info', reply.content?.user ?? {})
     this.current ||= 'menu'
   }

@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { accountSignedIn } from '@/common/accounts'
+import { $http } from '@/common/http'
+import { clearSession } from '@/common/session'
+import { settings } from '@/common/settings'
+import { overlay } from '@/platform/overlay'
+import { runtime } from '@/platform/runtime'
+import { storage } from '@/platform/storage'
+import { Menu } from './menu'
+
+const reply = vi.spyOn($http, 'get')
+const stored = () => [storage.get('permissions'), storage.get('info')]
+
+beforeEach(() => {
+  storage.set('token', 'T1')
+  reply.mockReset().mockResolvedValue({
+    success: true,
+    content: { user: { employeeName: '林晓燕' }, permissions: [{ code: 'a:b:read', name: 'B' }, { code: 'c' }] },
+  })
+})
+afterEach(clearSession)
+
+test('each load stores the user and the codes; the chosen tab stays', async () => {
+  const menu = new Menu()
+  await menu.getAuthorization()
+  expect([menu.current, ...stored()]).toEqual(['menu', '["a:b:read","c"]', '{"employeeName":"林晓燕"}'])
+  menu.setCurrent('my')
+  reply.mockResolvedValue({ success: true, content: { user: {}, permissions: [] } })
+  await menu.getAuthorization()
+  expect([menu.current, ...stored()]).toEqual(['my', '[]', '{}'])
+})
+
+test('a refusal is told and stores nothing; neither does an answer for the user before', async () => {
+  const menu = new Menu()
+  reply.mockResolvedValueOnce({ status: 500 })
+  await menu.getAuthorization()
+  expect(overlay.toast).toBe('请求失败')
+  const late = menu.getAuthorization()
+  storage.set('token', 'T2')
+  await late
+  expect([menu.current, ...stored()]).toEqual(['', '', ''])
+})
+
+test('the report app is handed the account that signed in now, not the remembered one', async () => {
+  const launchApp = vi.spyOn(runtime, 'launchApp').mockResolvedValue()
+  const menu = new Menu()
+  await menu.toOtherApp()
+  expect([launchApp.mock.calls.length, overlay.toast]).toEqual([0, '请重新登录'])
+
+  const account = { merchantNo: '800001', username: 'lin', password: 'pw1', lastTime: '2026-01-02 03:04' }
+  accountSignedIn(account, true)
+  accountSignedIn({ ...account, username: 'wang', password: 'pw2' }, false)
+  await menu.toOtherApp()
+  expect(launchApp).toHaveBeenCalledExactlyOnceWith({
+    appId: settings.reportAppId,
+    path: 'pages/index/index',
+    environment: 'develop',
+    extraData: { ...account, username: 'wang', password: 'pw2', hasSkip: 1 },
+  })
+  expect(menu.current).toBe('')
+})
