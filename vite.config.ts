@@ -71,7 +71,7 @@ export default defineConfig({
   css: { postcss: { plugins: [flexGap] } },
   build: {
     // scanners in the field seldom get a newer web view; tsconfig.json holds the code to the same year
-    target: 'chrome80',
+    target: ['chrome80', 'safari14'],
     chunkSizeWarningLimit: 1500,
     // what the first screen needs is one file, however many other screens share parts of it
     rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'app', tags: ['$initial'] }] } } },
