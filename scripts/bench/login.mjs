@@ -40,7 +40,7 @@ async function measure(browser, address) {
 export async function bench({ browser, address }) {
   const outDir = mkdtempSync(join(tmpdir(), 'vue-alone-'))
   const project = { root: fileURLToPath(new URL('vue-alone', import.meta.url)), configFile: false, logLevel: 'warn' }
-  await build({ ...project, build: { outDir, emptyOutDir: true, target: 'es2022' } })
+  await build({ ...project, build: { outDir, emptyOutDir: true, target: 'chrome80' } })
   const server = await preview({ ...project, build: { outDir }, preview: { port: 4191 } })
   try {
     const rows = {
