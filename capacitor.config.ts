@@ -12,7 +12,7 @@ const config: CapacitorConfig = {
   // the log would show each request, passwords included
   loggingBehavior: 'none',
   // for the pictures of a server without https
-  android: { allowMixedContent: plainHttp },
+  android: { allowMixedContent: plainHttp, minWebViewVersion: 80 },
 }
 
 export default config
