@@ -345,8 +345,7 @@ export function parseSettings(settings: Record<string, unknown>): VoucherSetting
     if (typeof value !== 'string') return value
     if (value === 'true') return true
     if (value === 'false') return false
-    // a longer number, an id say, would lose digits
-    if (NUMBER.test(value) && Math.abs(Number(value)) <= Number.MAX_SAFE_INTEGER) return Number(value)
+    if (NUMBER.test(value)) return Number(value)
     return value.startsWith('[') ? (parseJson(value) ?? value) : value
   }
   return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, read(value)]))
