@@ -77,7 +77,7 @@ export class SearchForm extends Behaviour {
 
   setTime(timeType: number, { start, end }: DateRange): void {
     this.timeType = timeType
-    this.range = start <= end ? { start, end } : { start: end, end: start }
+    this.range = { start, end }
   }
 
   set(field: SearchField, text: string, id = ''): void {
