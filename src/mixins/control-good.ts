@@ -107,19 +107,25 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
 
   bindFocus(field: PopupField): void {
     if (!field.typed) return
-    this.marked = this.tapReplaces
-    if (field.key === this.focusKey) return
-    this.restore()
-    this.focusKey = field.key
-    this.before = this.goodMsg[field.key]
-    this.pressed = false
+    if (field.key !== this.focusKey) {
+      this.restore()
+      this.focusKey = field.key
+      this.before = this.goodMsg[field.key]
+      this.pressed = false
+    }
+    this.marked = false
+    if (this.tapReplaces) this.mark()
+  }
+
+  private mark(): void {
+    this.marked = this.focusKey !== '' && isSet(this.goodMsg[this.focusKey])
   }
 
   /** The quantity takes the keypad at once. A tap goes on with one that is there already. */
   focusFirst(): void {
     const first = this.fields().find(field => field.typed)
     if (first) this.bindFocus(first)
-    this.marked = true
+    this.mark()
   }
 
   private write(value: unknown): void {
@@ -167,8 +173,8 @@ export abstract class ControlGoodMixin<Page extends DocumentEditMixin = Document
   /** The user asks for the figures to agree: he is done with the one that he was typing. */
   agree(): void {
     this.restore()
-    this.focusKey = ''
     this.settle()
+    this.mark()
   }
 
   /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */

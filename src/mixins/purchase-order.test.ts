@@ -78,6 +78,8 @@ describe('the figures of an ordered line', () => {
     await typeInto(popup, 'amount')
     popup.agree()
     expect(popup.goodMsg).toMatchObject({ price: '2.5000', amount: 10 })
+    await popup.changeValue('12')
+    expect(popup.goodMsg.amount).toBe('12')
     await typeInto(popup, 'count', '3', 'enter')
     expect(page.tableData).toMatchObject([{ price: '2.5000', amount: '7.50' }])
   })
