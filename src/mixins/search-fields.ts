@@ -1,5 +1,12 @@
 import type { Parameters } from '@/common/http'
-import { type Option, SelectCustomer, SelectMerchant, SelectSupplier, SelectWarehouse } from '@/components/select-model'
+import {
+  buyFrom,
+  type Option,
+  SelectCustomer,
+  SelectMerchant,
+  SelectSupplier,
+  SelectWarehouse,
+} from '@/components/select-model'
 import { open } from '@/platform/dialogs'
 import type { SearchField } from './search-form'
 
@@ -59,7 +66,7 @@ export function warehouseField(
 }
 
 export function supplierField({
-  types = 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT',
+  types = buyFrom.types,
   errorState,
 }: {
   types?: string

@@ -143,6 +143,9 @@ const supplierTypes: Record<string, string> = {
   LEASE: '租赁',
 }
 
+/** The suppliers that goods are bought from. */
+export const buyFrom = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
+
 export const SelectSupplier = definePicker(
   ({
     type = 'all',

@@ -1,4 +1,5 @@
 import type { Action, GoodsLine } from '@/common/voucher'
+import { buyFrom } from '@/components/select-model'
 import { CollectEditMixin, collectedFor } from '@/mixins/collect-edit'
 import type { Check } from '@/mixins/document-edit'
 
@@ -9,7 +10,7 @@ export class StockBookingSumOrder extends CollectEditMixin {
   readonly permission = 'stockBookingSumOrder'
   readonly settingPrefix = 'purchaseCollect'
   override readonly zeroTitle = '订货'
-  override readonly supplierTypes = 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT'
+  override readonly supplierTypes = buyFrom.types
   override readonly sourceFields = ['orderId', 'orderName', 'orderNo'] as const
 
   readonly headerRows = collectedFor('another')
