@@ -69,7 +69,10 @@ const settlement: Record<string, Word> = {
 export const reconciled = (row: DocumentRow) => reconciliation[keyOf(row.paymentState)]
 export const paid = (row: DocumentRow) => settlement[keyOf(row.paymentSettleState)]
 
-/** Whether an approved order has been taken up by a receipt. It can be until the end of its last day; a perpetual one runs out as planned. */
+/**
+ * Whether an approved order has been taken up by a receipt. It can be until the end of its last day; that a perpetual one
+ * has run out is no alarm.
+ */
 export const acceptance = (expiredTone: Tone): CardRow => ({
   label: '验收状态',
   shown: row => keyOf(row.state) === 'AUDIT',

@@ -150,9 +150,13 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     return [...bar, { text: save, main: true, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 
-  /** Whether the menu offers a button with which goods are looked up by a code typed on the keypad. */
+  /** Whether codes may also be typed on the keypad: always, or while only the goods of another document are entered. */
+  readonly searches: boolean | 'ordered' = false
+  /** Whether the menu offers the button for it. */
   get searchable(): boolean {
-    return false
+    const { purchaseStoreInGoodsAdd } = this.settingForm
+    const ordered = Boolean(this.form.orderId) && !purchaseStoreInGoodsAdd
+    return !this.readonly && (this.searches === 'ordered' ? ordered : this.searches)
   }
   showSearchBtn = false
 

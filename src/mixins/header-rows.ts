@@ -1,9 +1,9 @@
-import type { Component } from 'vue'
 import type { Parameters } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { type GoodsLine, keyOf, type Place, type VoucherHeader } from '@/common/voucher'
 import SelectExpense from '@/components/SelectExpense.vue'
 import {
+  buyFrom,
   SelectCustomer,
   SelectMerchant,
   SelectPurchase,
@@ -35,8 +35,6 @@ export interface HeaderRow {
   hasNum?: boolean
   /** What it shows, where that isn't the header's field. */
   value?: (page: Page) => unknown
-  /** Draws its value where that is more than a text: switches, weekdays, a range of dates. It is given the `page`. */
-  content?: Component
   /** What stands beside the value. */
   mark?: (page: Page) => string
   shown?: (page: Page) => boolean
@@ -179,9 +177,6 @@ export function takeSupplier(
     settings: { supPriceSetting: keyOf(row[basis]) },
   }
 }
-
-/** The suppliers that goods are bought from. */
-export const buyFrom = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
 
 /** The document's supplier. Choosing one clears the lines after a question, unless `keepsLines` says otherwise. */
 export function supplier({

@@ -3,7 +3,7 @@ import { OutgoingEditMixin } from './outgoing-edit'
 import { stockChecks } from './stock-rows'
 
 /** The heads over the goods of a stock document. */
-export const stockHeads = ['商品/数量/赠送', '单价', '小计金额'] as const
+const stockHeads = ['商品/数量/赠送', '单价', '小计金额'] as const
 
 /** The editor of goods that come into a warehouse without having been bought. */
 export abstract class StockInEditMixin extends DocumentEditMixin {

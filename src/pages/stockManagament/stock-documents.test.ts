@@ -25,7 +25,7 @@ const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', nam
 const editor = <P extends DocumentEditMixin>(Editor: new (...at: ConstructorParameters<typeof Breakage>) => P): P =>
   new Editor(openScreen('/'))
 
-/** Presses keys in the popup of a goods; "a.price" taps the price, "enter" ends. */
+/** Presses keys in the popup of a goods; "tap price" taps the price, "enter" ends. */
 async function enter(page: DocumentEditMixin, goods: GoodsLine, ...keys: string[]): Promise<GoodsLine | undefined> {
   const popup = page.control({ item: goods, type: 'add', index: goods.count ? 0 : -1 })
   popup.start()

@@ -24,6 +24,7 @@ export class HighReturnLowAdvanceOrder extends PurchaseEditMixin {
   readonly voucherType = 'SL_HIGH_RETURN_LOW_ADVANCE'
   readonly title = '高退低进单'
   readonly permission = 'highReturnLowAdvanceOrder'
+  override readonly searches = true
   override readonly titleList = ['商品/数量', '单价/金额小计(退货)', '单价/金额小计(入库)'] as const
   override readonly zeroTitle = '退货'
   override readonly overBatch = '退货量不能大于批次库存量'
@@ -56,10 +57,6 @@ export class HighReturnLowAdvanceOrder extends PurchaseEditMixin {
     ...this.saveChecks,
     ['purchaseId', '请选择经手人'],
   ]
-
-  override get searchable() {
-    return !this.readonly
-  }
 
   /** All of a supplier's goods come with their big packages and without prices: an opened line gets its two. */
   protected override get fetched() {

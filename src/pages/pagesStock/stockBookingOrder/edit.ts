@@ -7,13 +7,10 @@ export class StockBookingOrder extends PurchaseOrderMixin {
   readonly voucherType = 'SL_PURCHASE_ORDER'
   readonly title = '采购订货单'
   readonly permission = 'stockBookingOrder'
+  override readonly searches = true
   readonly smallUnit = 'totalCount'
 
   readonly headerRows = [...orderedFrom(), date('订货日期'), date('有效日期', 'validityTime'), remark, attachments]
-
-  override get searchable() {
-    return !this.readonly
-  }
 
   protected override initFormTable() {
     super.initFormTable()

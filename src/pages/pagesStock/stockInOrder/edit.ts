@@ -1,9 +1,9 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
+import { buyFrom } from '@/components/select-model'
 import type { Check } from '@/mixins/document-edit'
 import {
   attachments,
-  buyFrom,
   costs,
   date,
   handler,

@@ -34,6 +34,7 @@ export class StockInit extends StockInEditMixin {
   readonly voucherType = 'SL_STOCK_INIT'
   readonly title = '库存初始单'
   readonly permission = 'initializationOrders'
+  override readonly searches = 'ordered'
 
   readonly headerRows = untilNumbered([
     organisation('初始机构', { clears: warehouseFields, always: warehouseFields }),
@@ -52,11 +53,6 @@ export class StockInit extends StockInEditMixin {
     ['purchaseId', '请选择经手人'],
   ]
   readonly saveChecks = this.nextChecks
-
-  override get searchable() {
-    const { purchaseStoreInGoodsAdd } = this.settingForm
-    return !purchaseStoreInGoodsAdd && Boolean(this.form.orderId) && !this.readonly
-  }
 
   protected override lookupScope() {
     return { 'page.size': 1, hasStock: true }

@@ -9,6 +9,7 @@ export class Overflow extends StockInEditMixin {
   readonly voucherType = 'SL_BAO_YI_IN'
   readonly title = '报溢入库单'
   readonly permission = 'overflows'
+  override readonly searches = true
   override readonly zeroTitle = '报溢'
   readonly headerRows = stockInRows('报溢')
 
@@ -17,10 +18,6 @@ export class Overflow extends StockInEditMixin {
     ['warehouseId', '请选择仓库'],
     ['orderTime', '请选择日期'],
   ]
-
-  override get searchable() {
-    return !this.readonly
-  }
 
   control(operation: LineOperation) {
     return new OverflowLine(this, operation)

@@ -53,6 +53,7 @@ export class GoodsProcess extends OutgoingEditMixin {
   readonly voucherType = 'SL_STOCK_GOODS_PROCESS'
   readonly title = '库存加工单'
   readonly permission = 'processOrders'
+  override readonly searches = 'ordered'
   override readonly zeroTitle = '扣除'
   readonly overBatch = '扣除数量不能大于批次库存量'
   override readonly titleList = ['商品/仓库', '扣除数量', '库存数量'] as const
@@ -84,11 +85,6 @@ export class GoodsProcess extends OutgoingEditMixin {
     ['purchaseId', '请选择经手人'],
   ]
   readonly saveChecks = this.nextChecks
-
-  override get searchable() {
-    const { purchaseStoreInGoodsAdd } = this.settingForm
-    return !purchaseStoreInGoodsAdd && Boolean(this.form.orderId) && !this.readonly
-  }
 
   protected override lookupScope() {
     return { 'page.size': 1, hasStock: true }

@@ -43,6 +43,7 @@ export class Transfer extends StockOutEditMixin {
   readonly voucherType = 'SL_TRANSFER'
   readonly title = '库存调拨单'
   readonly permission = 'transfersOrders'
+  override readonly searches = true
   override readonly zeroTitle = '调拨'
   readonly overBatch = '调拨量不能大于批次库存量'
   override readonly batchOutField = 'outBatchOut'
@@ -71,10 +72,6 @@ export class Transfer extends StockOutEditMixin {
     ['orderTime', '请选择调拨日期'],
   ]
   readonly saveChecks = this.nextChecks.filter(([field]) => field !== 'merchantId' && field !== 'purchaseId')
-
-  override get searchable() {
-    return !this.readonly
-  }
 
   /** Batches and stock are those of the warehouse that the goods leave. */
   override placeOf(): Place {
