@@ -3,12 +3,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import App from './App.vue'
-import { findRoute, titles } from './common/routes'
 import { settings } from './common/settings'
 import NotBuilt from './components/NotBuilt.vue'
 import Pages from './components/Pages.vue'
 import { pressBack } from './platform/back-key'
 import { push, relaunch, screens, setUpNavigation } from './platform/navigation'
+import { findRoute, titles } from './routes'
 
 Object.assign(settings, { privacyAgreement: 'about:blank' })
 vi.stubGlobal('fetch', async () => new Response('{"status":5000}'))

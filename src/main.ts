@@ -1,12 +1,12 @@
 import { createApp } from 'vue'
 import App from './App.vue'
-import { findRoute } from './common/routes'
 import { settings } from './common/settings'
 import { launch, show } from './common/start-up'
 import { listenForBackKey } from './platform/back-key'
 import { relaunch, setUpNavigation } from './platform/navigation'
 import { runtime } from './platform/runtime'
 import { storage } from './platform/storage'
+import { findRoute } from './routes'
 import './styles/base.css'
 
 storage.set('requestUrl', settings.serverAddress)

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { storage } from '@/platform/storage'
+import { titles } from '@/routes'
 import { icons } from './icons'
 import { confirmMenu, frequentMenu, lsMenuList } from './menu'
-import { titles } from './routes'
 
 const items = lsMenuList.flatMap(group => group.menuList)
 

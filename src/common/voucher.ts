@@ -124,6 +124,38 @@ export interface VoucherHeader extends Place {
   platform?: string
 }
 
+/** A document as the lists show it: the header's summary. */
+export interface DocumentRow {
+  id: string
+  no: string
+  state?: Enumerated
+  type?: Enumerated | string
+  title?: string
+  merchantId?: string
+  merchantName?: string
+  warehouseId?: string
+  warehouseName?: string
+  supplierId?: string
+  supplierName?: string
+  centreId?: string
+  centreName?: string
+  transferOutName?: string
+  transferInName?: string
+  locationManage?: LocationManage
+  hasBatch?: boolean
+  batchOutWay?: Enumerated | string
+  orderTime?: string
+  count?: Numeric
+  amount?: Numeric
+  totalCount?: Numeric
+  deliveryAmount?: Numeric
+  operatorName?: string
+  operatorTime?: string
+  checkName?: string
+  checkTime?: string
+  [field: string]: unknown
+}
+
 /** One line of a document. Lines are never changed in place: an edited line is a new record. */
 export interface GoodsLine extends Place {
   id?: string

@@ -1,7 +1,7 @@
 import { accountSignedIn, currentAccount, currentPassword, passwordOf, type RememberedAccount } from '@/common/accounts'
+import { Behaviour } from '@/common/behaviour'
 import { DateHelper } from '@/common/date-helper'
 import { $http, settled } from '@/common/http'
-import { Behaviour } from '@/mixins/behaviour'
 import { redirect } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'

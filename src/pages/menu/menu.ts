@@ -1,7 +1,7 @@
 import { signedInAccount } from '@/common/accounts'
+import { Behaviour } from '@/common/behaviour'
 import { $http, settled } from '@/common/http'
 import { settings } from '@/common/settings'
-import { Behaviour } from '@/mixins/behaviour'
 import { failureText } from '@/platform/not-here'
 import { masked, toast } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'

@@ -1,5 +1,5 @@
-import { attachments, remark, text } from '@/mixins/header-rows'
-import { orderedFrom, PurchaseOrderMixin } from '@/mixins/purchase-order'
+import { attachments, remark, text } from '@/documents/editor/header-rows'
+import { orderedFrom, PurchaseOrderMixin } from '@/pages/pagesStock/purchase-order'
 
 /** A standing order to a supplier, which is received again and again. */
 export class ContinueBookingOrder extends PurchaseOrderMixin {

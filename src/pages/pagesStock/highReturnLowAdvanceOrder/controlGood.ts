@@ -1,6 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
-import { amount, ControlGoodMixin, type LineField, price, quantity } from '@/mixins/control-good'
+import { amount, ControlGoodMixin, type LineField, price, quantity } from '@/documents/goods/control-good'
 import { amountOf, isSet } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 

@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, money, priceFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/mixins/document-edit'
+import type { Check } from '@/documents/editor/document-edit'
 import {
   attachments,
   batchOut,
@@ -13,9 +13,9 @@ import {
   supplier,
   text,
   warehouse,
-} from '@/mixins/header-rows'
-import { askPurchasePrice } from '@/mixins/price-question'
-import { goodsToBuy, PurchaseEditMixin } from '@/mixins/purchase-edit'
+} from '@/documents/editor/header-rows'
+import { askPurchasePrice } from '@/documents/editor/price-question'
+import { goodsToBuy, PurchaseEditMixin } from '@/documents/editor/purchase-edit'
 import { orderedTone, sum } from '@/rules/amounts'
 import { HighReturnLowAdvanceLine } from './controlGood'
 

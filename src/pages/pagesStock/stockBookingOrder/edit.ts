@@ -1,6 +1,6 @@
 import { DateHelper } from '@/common/date-helper'
-import { attachments, date, remark } from '@/mixins/header-rows'
-import { orderedFrom, PurchaseOrderMixin } from '@/mixins/purchase-order'
+import { attachments, date, remark } from '@/documents/editor/header-rows'
+import { orderedFrom, PurchaseOrderMixin } from '@/pages/pagesStock/purchase-order'
 
 /** Goods ordered from a supplier, to be received by a day that the order names. */
 export class StockBookingOrder extends PurchaseOrderMixin {

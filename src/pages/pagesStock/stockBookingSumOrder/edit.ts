@@ -1,7 +1,7 @@
 import type { Action, GoodsLine } from '@/common/voucher'
-import { buyFrom } from '@/components/select-model'
-import { CollectEditMixin, collectedFor } from '@/mixins/collect-edit'
-import type { Check } from '@/mixins/document-edit'
+import type { Check } from '@/documents/editor/document-edit'
+import { CollectEditMixin, collectedFor } from '@/pages/pagesStock/collect-edit'
+import { buyFrom } from '@/select-model'
 
 /** The goods that an organisation orders for one of its warehouses. */
 export class StockBookingSumOrder extends CollectEditMixin {

@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, toNumber } from '@/common/number-format'
-import { amount, type LineField, price, quantity } from '@/mixins/control-good'
-import { PurchaseLineMixin } from '@/mixins/purchase-line'
+import { PurchaseLineMixin } from '@/documents/editor/purchase-line'
+import { amount, type LineField, price, quantity } from '@/documents/goods/control-good'
 import { amountOf, isSet } from '@/rules/amounts'
 import type { StockInOrder } from './edit'
 

@@ -1,7 +1,6 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import { buyFrom } from '@/components/select-model'
-import type { Check } from '@/mixins/document-edit'
+import type { Check } from '@/documents/editor/document-edit'
 import {
   attachments,
   costs,
@@ -12,12 +11,13 @@ import {
   remark,
   supplier,
   warehouse,
-} from '@/mixins/header-rows'
-import { askPurchasePrice } from '@/mixins/price-question'
-import { goodsToBuy, PurchaseEditMixin } from '@/mixins/purchase-edit'
+} from '@/documents/editor/header-rows'
+import { askPurchasePrice } from '@/documents/editor/price-question'
+import { goodsToBuy, PurchaseEditMixin } from '@/documents/editor/purchase-edit'
 import { hasQuantity, orderedTone, sum } from '@/rules/amounts'
 import { mergeLines, sameStock } from '@/rules/merging'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
+import { buyFrom } from '@/select-model'
 import { StockInOrderLine } from './controlGood'
 import { orders, ordersOf } from './orders'
 

@@ -1,5 +1,5 @@
-import { amount, price, quantity } from '@/mixins/control-good'
-import { PurchaseLineMixin } from '@/mixins/purchase-line'
+import { PurchaseLineMixin } from '@/documents/editor/purchase-line'
+import { amount, price, quantity } from '@/documents/goods/control-good'
 
 export class StockOutOrderLine extends PurchaseLineMixin {
   readonly title = '设定退货商品'

@@ -1,9 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
-import { SelectDocuments, SelectSupplier } from '@/components/select-model'
-import type { LineField } from '@/mixins/control-good'
+import type { LineField } from '@/documents/goods/control-good'
 import { overlay } from '@/platform/overlay'
 import { payDate } from '@/rules/pay-date'
+import { SelectDocuments, SelectSupplier } from '@/select-model'
 import { answer, openScreen, say, typeInto, useDesk } from '@/testing/desk'
 import { StockOutOrder } from './edit'
 

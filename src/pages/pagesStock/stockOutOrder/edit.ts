@@ -1,6 +1,6 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/mixins/document-edit'
+import type { Check } from '@/documents/editor/document-edit'
 import {
   attachments,
   batchOut,
@@ -11,8 +11,8 @@ import {
   remark,
   supplier,
   warehouse,
-} from '@/mixins/header-rows'
-import { goodsToBuy, PurchaseEditMixin } from '@/mixins/purchase-edit'
+} from '@/documents/editor/header-rows'
+import { goodsToBuy, PurchaseEditMixin } from '@/documents/editor/purchase-edit'
 import { mergeLines, sameStock } from '@/rules/merging'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { StockOutOrderLine } from './controlGood'

@@ -1,10 +1,9 @@
-import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
-import type { DocumentRow } from '@/components/select-model'
-import { countAndAmount, day } from '@/mixins/card-rows'
-import type { Change } from '@/mixins/document-edit'
-import { type HeaderRow, takeSupplier } from '@/mixins/header-rows'
-import { askAnew, pickSources, read, readSupplier } from '@/mixins/source-documents'
-import { flattenEnums } from '@/mixins/voucher-protocol'
+import type { DocumentRow, GoodsLine, VoucherLoadReply } from '@/common/voucher'
+import type { Change } from '@/documents/editor/document-edit'
+import { type HeaderRow, takeSupplier } from '@/documents/editor/header-rows'
+import { askAnew, pickSources, read, readSupplier } from '@/documents/editor/source-documents'
+import { flattenEnums } from '@/documents/editor/voucher-protocol'
+import { countAndAmount, day } from '@/lists/card-rows'
 import { masked } from '@/platform/overlay'
 
 /** A return begins with everything that was received. */

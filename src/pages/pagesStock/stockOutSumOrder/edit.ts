@@ -1,6 +1,6 @@
 import type { GoodsLine } from '@/common/voucher'
-import { CollectEditMixin, collectedFor } from '@/mixins/collect-edit'
-import type { Check } from '@/mixins/document-edit'
+import type { Check } from '@/documents/editor/document-edit'
+import { CollectEditMixin, collectedFor } from '@/pages/pagesStock/collect-edit'
 import { BY_STORE, modeOf } from '@/rules/delivery-mode'
 
 /** The goods that an organisation sends back from one of its warehouses. */

@@ -1,4 +1,4 @@
-import { StockOutLine } from '@/mixins/stock-line'
+import { StockOutLine } from '@/pages/stockManagament/stock-line'
 
 export class BreakageLine extends StockOutLine {
   readonly title = '设定报损数量'

@@ -1,8 +1,8 @@
 import type { LineOperation } from '@/common/voucher'
-import type { Check } from '@/mixins/document-edit'
-import { askPurchasePrice } from '@/mixins/price-question'
-import { StockOutEditMixin } from '@/mixins/stock-edit'
-import { stockOutRows } from '@/mixins/stock-rows'
+import type { Check } from '@/documents/editor/document-edit'
+import { askPurchasePrice } from '@/documents/editor/price-question'
+import { StockOutEditMixin } from '@/pages/stockManagament/stock-edit'
+import { stockOutRows } from '@/pages/stockManagament/stock-rows'
 import { BreakageLine } from './controlGood'
 
 /** Damaged and spoilt goods, taken off the books. */

@@ -1,5 +1,5 @@
 import { toNumber } from '@/common/number-format'
-import { amount, ControlGoodMixin, price, quantity } from '@/mixins/control-good'
+import { amount, ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
 
 export class StockInitLine extends ControlGoodMixin {
   readonly title = '设置库存信息'

@@ -1,6 +1,5 @@
 import type { LineOperation } from '@/common/voucher'
-import { SelectCustomer } from '@/components/select-model'
-import type { Check } from '@/mixins/document-edit'
+import type { Check } from '@/documents/editor/document-edit'
 import {
   attachments,
   type HeaderRow,
@@ -10,10 +9,11 @@ import {
   text,
   warehouse,
   warehouseFields,
-} from '@/mixins/header-rows'
-import { StockInEditMixin } from '@/mixins/stock-edit'
-import { untilNumbered } from '@/mixins/stock-rows'
+} from '@/documents/editor/header-rows'
+import { StockInEditMixin } from '@/pages/stockManagament/stock-edit'
+import { untilNumbered } from '@/pages/stockManagament/stock-rows'
 import { open } from '@/platform/dialogs'
+import { SelectCustomer } from '@/select-model'
 import { StockInitLine } from './controlGood'
 
 const valueList = ['系统导入', '人工盘点'].map(value => ({ text: value, value }))

@@ -1,4 +1,4 @@
-import { StockInLine } from '@/mixins/stock-line'
+import { StockInLine } from '@/pages/stockManagament/stock-line'
 
 export class OtherInLine extends StockInLine {
   readonly title = '设定入库数量'

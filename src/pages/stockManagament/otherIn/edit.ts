@@ -1,7 +1,7 @@
 import type { LineOperation } from '@/common/voucher'
-import type { Check } from '@/mixins/document-edit'
-import { StockInEditMixin } from '@/mixins/stock-edit'
-import { stockInRows } from '@/mixins/stock-rows'
+import type { Check } from '@/documents/editor/document-edit'
+import { StockInEditMixin } from '@/pages/stockManagament/stock-edit'
+import { stockInRows } from '@/pages/stockManagament/stock-rows'
 import { OtherInLine } from './controlGood'
 
 /** Goods taken into a warehouse for any reason but a purchase. */

@@ -1,4 +1,4 @@
-import { StockOutLine } from '@/mixins/stock-line'
+import { StockOutLine } from '@/pages/stockManagament/stock-line'
 
 export class OtherOutLine extends StockOutLine {
   readonly title = '设定出库数量'

@@ -1,7 +1,7 @@
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/mixins/document-edit'
-import { StockOutEditMixin } from '@/mixins/stock-edit'
-import { stockOutRows } from '@/mixins/stock-rows'
+import type { Check } from '@/documents/editor/document-edit'
+import { StockOutEditMixin } from '@/pages/stockManagament/stock-edit'
+import { stockOutRows } from '@/pages/stockManagament/stock-rows'
 import { OtherOutLine } from './controlGood'
 
 /** Goods taken out of a warehouse for any reason that has no document of its own. */

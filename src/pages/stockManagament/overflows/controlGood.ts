@@ -1,4 +1,4 @@
-import { StockInLine } from '@/mixins/stock-line'
+import { StockInLine } from '@/pages/stockManagament/stock-line'
 
 export class OverflowLine extends StockInLine {
   readonly title = '设定报溢数量'

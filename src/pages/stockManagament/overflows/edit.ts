@@ -1,7 +1,7 @@
 import type { LineOperation } from '@/common/voucher'
-import type { Check } from '@/mixins/document-edit'
-import { StockInEditMixin } from '@/mixins/stock-edit'
-import { stockChecks, stockInRows } from '@/mixins/stock-rows'
+import type { Check } from '@/documents/editor/document-edit'
+import { StockInEditMixin } from '@/pages/stockManagament/stock-edit'
+import { stockChecks, stockInRows } from '@/pages/stockManagament/stock-rows'
 import { OverflowLine } from './controlGood'
 
 /** Goods found beyond the books, and taken into stock. */

@@ -1,7 +1,6 @@
 import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
-import { SelectGoods, SelectStockLocation } from '@/components/select-model'
-import type { Check } from '@/mixins/document-edit'
+import type { Check } from '@/documents/editor/document-edit'
 import {
   batchOut,
   date,
@@ -11,13 +10,14 @@ import {
   remark,
   warehouse,
   warehouseFields,
-} from '@/mixins/header-rows'
-import { OutgoingEditMixin } from '@/mixins/outgoing-edit'
-import { readWarehouse } from '@/mixins/source-documents'
-import { untilNumbered } from '@/mixins/stock-rows'
+} from '@/documents/editor/header-rows'
+import { OutgoingEditMixin } from '@/documents/editor/outgoing-edit'
+import { readWarehouse } from '@/documents/editor/source-documents'
+import { untilNumbered } from '@/pages/stockManagament/stock-rows'
 import { open } from '@/platform/dialogs'
 import { masked } from '@/platform/overlay'
 import { hasMovingLocations } from '@/rules/locations'
+import { SelectGoods, SelectStockLocation } from '@/select-model'
 import { MaterialLine } from './controlGood'
 
 /** Where the finished goods goes; it loses its location with its warehouse. */

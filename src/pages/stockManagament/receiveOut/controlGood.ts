@@ -1,5 +1,5 @@
 import { toNumber } from '@/common/number-format'
-import { StockOutLine } from '@/mixins/stock-line'
+import { StockOutLine } from '@/pages/stockManagament/stock-line'
 
 export class RequisitionLine extends StockOutLine {
   readonly title = '设定领取数量'

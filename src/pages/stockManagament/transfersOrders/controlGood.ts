@@ -1,5 +1,5 @@
 import { countFormat } from '@/common/number-format'
-import { amount, ControlGoodMixin, price, quantity } from '@/mixins/control-good'
+import { amount, ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
 import { smallUnits } from '@/rules/amounts'
 
 export class TransferLine extends ControlGoodMixin {

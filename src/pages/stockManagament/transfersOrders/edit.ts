@@ -1,5 +1,5 @@
 import type { GoodsLine, LineOperation, LocationSide, Place, VoucherHeader } from '@/common/voucher'
-import type { Check } from '@/mixins/document-edit'
+import type { Check } from '@/documents/editor/document-edit'
 import {
   attachments,
   batchOut,
@@ -12,8 +12,8 @@ import {
   organisation,
   remark,
   warehouse,
-} from '@/mixins/header-rows'
-import { StockOutEditMixin } from '@/mixins/stock-edit'
+} from '@/documents/editor/header-rows'
+import { StockOutEditMixin } from '@/pages/stockManagament/stock-edit'
 import { toast } from '@/platform/overlay'
 import { orderedTone } from '@/rules/amounts'
 import { TransferLine } from './controlGood'

@@ -1,0 +1,244 @@
+import { expect, test, vi } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
+import AuditLogs from '@/documents/audit/AuditLogs.vue'
+import AuditOrder from '@/documents/audit/AuditOrder.vue'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
+import { OtherIn } from '@/pages/stockManagament/otherIn/edit'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import { SelectWarehouse } from '@/select-model'
+import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import { parseSettings } from './voucher-protocol'
+
+const desk = useDesk()
+
+const header = { merchantId: '111', warehouseId: '1111', orderTime: '2026-12-01', purchaseId: '1' }
+const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3', price: '2.5' }
+const soap: GoodsLine = { goodsId: '1002', goodsItemId: '1042', no: 'G2', name: '肥皂', count: '1', price: '4' }
+
+async function open(id = ''): Promise<OtherIn> {
+  const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', id ? { id } : {}))
+  await page.init()
+  return page
+}
+
+async function filled(lines = [biscuit], more = {}): Promise<OtherIn> {
+  const page = await open()
+  await page.apply({ header: { ...header, ...more }, lines })
+  return page
+}
+
+const saved = async (lines?: GoodsLine[], more?: object) => {
+  const page = await filled(lines, more)
+  await page.saveOrder('NOAUDIT')
+  expect(page.state).toBe('2')
+  return page
+}
+
+test('a new document is saved, changed, saved again as the same one, and approved', async () => {
+  const page = await open()
+  expect(page.number).toMatch(/^\D+0{15}$/)
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('请选择入库机构')
+
+  await page.apply({ header, lines: [biscuit] })
+  await page.saveOrder('NOAUDIT')
+  expect(page.state).toBe('2')
+  const { selectId } = page
+  expect(page.form).toMatchObject({ id: selectId, state: 'NOAUDIT', warehouseId: '1111' })
+
+  page.editGood(0, { ...biscuit, count: '4' })
+  expect(page.state).toBe('1')
+  await Promise.all([page.saveOrder('NOAUDIT'), page.saveOrder('NOAUDIT')])
+  const saves = await desk.requests('vouchers/create')
+  expect(saves.filter(request => request.method === 'POST').map(request => request.body.voucher.id)).toEqual([
+    undefined,
+    selectId,
+  ])
+
+  const audit = page.saveOrder('AUDIT')
+  expect(await say(false)).toBe('单据审核后不可编辑，确定审核此单据吗?')
+  await audit
+  expect(page.state).toBe('2')
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect(page.state).toBe('3')
+  expect(page.tableData[0]).toMatchObject({ goodsId: '1001', count: '4' })
+})
+
+test('a save whose reload fails made its document all the same: nothing is saved twice', async () => {
+  const page = await filled()
+  await desk.order('on', { path: '/update', reply: { status: 500, message: '服务器繁忙' } })
+  await page.saveOrder('NOAUDIT')
+  expect([page.loading, overlay.toast]).toEqual(['failed', '服务器繁忙'])
+  expect(page.selectId).not.toBe('')
+  await page.saveOrder('NOAUDIT')
+  await page.init('2')
+  expect([page.state, page.tableData.length]).toEqual(['2', 1])
+  expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
+})
+
+test.each([{ drop: true }, { httpStatus: 504, body: '<html>Gateway Time-out</html>' }])(
+  'when %o answers a first save, the user decides whether to save again',
+  async answer => {
+    const page = await filled()
+    await desk.order('on', { method: 'POST', path: 'vouchers/create', ...answer })
+    await page.saveOrder('NOAUDIT')
+    expect([overlay.toast, page.state, page.tableData]).toEqual(['请求失败', '1', [biscuit]])
+    await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
+    expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
+    await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+    expect(page.state).toBe('2')
+  },
+)
+
+test('an audit whose reply is lost is looked up; an approved document offers no repair of its goods', async () => {
+  const page = await saved()
+  await desk.order('on', { method: 'POST', path: '/audit', drop: true })
+  await desk.order('exceptions', { dels: 1 })
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual(['3', 'AUDIT', '已审核', 0])
+})
+
+test('a refused save says why and keeps what was typed', async () => {
+  const page = await filled()
+  await desk.order('on', { method: 'POST', path: 'vouchers/create', reply: { status: 500, message: '仓库正在盘点' } })
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.state, page.submitLoading]).toEqual(['仓库正在盘点', '1', false])
+  expect(page.tableData).toEqual([biscuit])
+})
+
+test('a server task holds the document until its outcome is known, whatever becomes of its dialog', async () => {
+  const page = await filled()
+  await desk.order('task', { polls: 1, code: 2, msg: '处理完成', on: 'save' })
+  await desk.order('on', { path: 'fetchTaskProcess', refuse: true })
+  const save = page.saveOrder('NOAUDIT')
+  await answer(AuditOrder)
+  expect(page.readonly).toBe(true)
+  await page.selectGoods()
+  await answer(AuditOrder)
+  await page.saveOrder('NOAUDIT')
+  await shown(AuditOrder)
+  await save
+  expect([page.state, overlay.toast, dialogs.length]).toEqual(['2', '处理完成', 0])
+  expect(page.selectId).not.toBe('')
+  expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
+
+  await desk.order('task', { polls: 0, code: -1, msg: '审核失败', on: 'audit' })
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([page.state, overlay.toast]).toEqual(['2', '审核失败'])
+
+  const forgotten = { reply: { content: { asyncTaskId: 'forgotten' } }, merge: true, times: 3 }
+  await desk.order('on', { path: '/update', ...forgotten })
+  const reopened = await open(page.selectId)
+  expect(reopened.readonly).toBe(true)
+  await vi.waitFor(() => expect([reopened.readonly, reopened.tableData.length]).toEqual([false, 1]), 5000)
+}, 15_000)
+
+test('lines without a quantity go before an audit, and the rest is saved first', async () => {
+  const page = await saved([biscuit, soap])
+  page.tableData = [biscuit, { ...soap, count: 0 }]
+  const audit = page.saveOrder('AUDIT')
+  expect((await answer(GoodsNoCount, true)).title).toBe('入库')
+  expect(await say(true)).toContain('确定审核')
+  await audit
+  expect([page.state, page.tableData.length]).toEqual(['3', 1])
+
+  const emptied = await filled([{ ...soap, count: 0 }])
+  await Promise.all([emptied.saveOrder('NOAUDIT'), answer(GoodsNoCount, true)])
+  expect([overlay.toast, emptied.tableData.length, emptied.selectId]).toEqual(['清除后商品明细为空', 0, ''])
+})
+
+test('an audit in several steps: the log takes the decision, a rejected document is recalled', async () => {
+  const page = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  await desk.order('task', { on: 'audit', polls: 0 })
+  await Promise.all([page.saveOrder('AUDIT'), answer(AuditLogs, { state: 1, refuseReason: '' })])
+  expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual(['2', 'REVIEW', false, 1])
+
+  const rejected = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  await Promise.all([rejected.saveOrder('AUDIT'), answer(AuditLogs, { state: 2, refuseReason: '数量不对' })])
+  expect(rejected.form.state).toBe('REJECT')
+  const recall = rejected.saveOrder('AUDIT')
+  expect(await say(true)).toBe('是否确认召回该单据?')
+  await recall
+  expect([rejected.state, rejected.form.state, overlay.toast]).toEqual(['1', 'NOAUDIT', '未审核'])
+})
+
+test('exception goods stop a save: new master data and clearing act on every line of a goods', async () => {
+  const page = await filled([biscuit, soap, { ...biscuit, count: '7' }])
+  await desk.order('exceptions', { dels: 1 })
+  const save = page.saveOrder('NOAUDIT')
+  const { changeData, apply } = (await shown(DkCkOdGoods)).props as never as {
+    changeData: { dels: { id: string }[] }
+    apply: (rows: object[]) => void
+  }
+  await save
+  expect([page.state, page.selectId === '']).toEqual(['1', false])
+  const invalid = String(changeData.dels[0]?.id)
+  apply([{ id: '1001', no: 'G1', name: '苏打饼干', unit: '包' }])
+  expect(page.tableData.map(line => line.name)).toEqual(['苏打饼干', '肥皂', '苏打饼干'])
+  dialogs[0]?.end({ goods: [invalid], groups: [] })
+  await vi.waitFor(() => expect(page.tableData.every(line => line.goodsId !== invalid)).toBe(true))
+  expect(page.tableData.length).toBeGreaterThan(0)
+})
+
+test('who may not put exceptional goods right can only look at the document from then on', async () => {
+  class Watched extends OtherIn {
+    override readonly authorityClean = false
+  }
+  const { selectId: id } = await saved()
+  await desk.order('exceptions', { stopbuyStates: 1 })
+  const page = new Watched(openScreen('/pages/stockManagament/otherIn/add', { id }))
+  await page.init()
+  expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
+  await vi.waitFor(() => expect([page.state, page.bar()]).toEqual(['3', []]))
+})
+
+test('another warehouse: lines that stay lose their places, moving locations ask and clear', async () => {
+  const page = await filled([{ ...biscuit, locationId: 'A1', locationName: 'A1' }])
+  const row = page.headerRows.find(row => row.label === '入库仓库')!
+  await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id: '1112', name: '货架仓', locationManage: 1 })])
+  expect(page.tableData).toMatchObject([{ name: '饼干', locationId: '' }])
+  const pick = page.selectDkRow(row)
+  await answer(SelectWarehouse, { id: '1114', name: '周转仓', locationManage: 2, hasBatch: true })
+  expect(await say(true)).toContain('切换仓库会清空单据明细')
+  await pick
+  expect([page.tableData.length, page.form.warehouseId, page.rowHeight]).toEqual([0, '1114', 198])
+})
+
+test('in a warehouse with moving locations a location serves one goods', async () => {
+  const page = await filled([{ ...biscuit, locationId: 'A1' }], { warehouseId: '1114', locationManage: 2 })
+  const storing = page.confirmEdit(soap, -1)
+  await answer(WarehouseLocation, { ...soap, locationId: 'A1', locationName: '甲一' })
+  await shown(WarehouseLocation)
+  expect(overlay.toast).toBe('库位【甲一】已被商品【饼干】选择，请重新选择')
+  await answer(WarehouseLocation, { ...soap, locationId: 'A2' })
+  expect(await storing).toBe(true)
+  expect(page.tableData.map(line => line.locationId)).toEqual(['A1', 'A2'])
+
+  const givenUp = page.confirmEdit(soap, -1)
+  await answer(WarehouseLocation)
+  expect([await givenUp, page.tableData.length]).toEqual([false, 2])
+})
+
+test('codes scanned quickly wait for their turn; a goods that is there already is asked about', async () => {
+  const page = await filled([])
+  page.goAdd()
+  const scans = Promise.all([page.scanGoods('不存在的码'), page.scanGoods('饼干'), page.scanGoods('')])
+  const { popup } = (await shown(ControlGood)).props as never as { popup: { goodMsg: GoodsLine } }
+  expect(overlay.toast).toBe('未查询到商品')
+  page.editGood(-1, { ...popup.goodMsg, count: '1' })
+  dialogs[0]?.end()
+  await scans
+  const again = page.scanGoods('饼干')
+  expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')
+  await again
+  expect(page.tableData).toHaveLength(1)
+})
+
+test('settings become what their texts read as', () => {
+  const texts = { a: '+01.50', b: '.5', c: '1e3', d: 'true', e: 'false', f: 'BO', g: '' }
+  expect(parseSettings(texts)).toEqual({ ...texts, a: 1.5, b: 0.5, c: 1000, d: true, e: false })
+})

@@ -1,0 +1,290 @@
+import { toNumber } from '@/common/number-format'
+import { hasPermission } from '@/common/session'
+import {
+  type Action,
+  type ExceptionDetails,
+  type ExceptionRow,
+  type GoodsLine,
+  keyOf,
+  type VoucherHeader,
+  type VoucherSaveBody,
+  type VoucherSettings,
+} from '@/common/voucher'
+import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import { GoodsEntryMixin } from '@/documents/goods/goods-entry'
+import { ask, open } from '@/platform/dialogs'
+import { back } from '@/platform/navigation'
+import { toast } from '@/platform/overlay'
+import type { HeaderRow } from './header-rows'
+
+/** A header field that must be filled, and what is said when it isn't. */
+export type Check = readonly [field: keyof VoucherHeader, message: string]
+
+/** What a choice in the header changes, all at once, after a question where one is due. */
+export interface Change {
+  ask?: string | false
+  header?: Partial<VoucherHeader>
+  settings?: Partial<VoucherSettings>
+  lines?: readonly GoodsLine[]
+}
+
+export interface MenuEntry {
+  text: string
+  run: () => unknown
+}
+
+/** A button at the foot of the goods' entry. */
+export interface BarButton extends MenuEntry {
+  main?: boolean
+  off?: boolean
+}
+
+/**
+ * The editor of a document with goods lines: a header, then the entry of goods. A family names its type, rows, checks
+ * and lookup, and overrides what only it does differently.
+ */
+export abstract class DocumentEditMixin extends GoodsEntryMixin {
+  /** "其他入库单" */
+  abstract readonly title: string
+  /** The family's folder, in front of every action in its permission codes: "otherIn". */
+  abstract readonly permission: string
+  abstract readonly headerRows: readonly HeaderRow[]
+  /** What must be there before the goods are entered, and before a save, in the order in which it is asked for. */
+  abstract readonly nextChecks: readonly Check[]
+  abstract readonly saveChecks: readonly Check[]
+  /** What the title bar says over the header, where that isn't the title. */
+  readonly headerTitle: string = ''
+  /** The next button of the header, and of one that is only read. */
+  readonly nextLabel: string = '下一步：录入单据明细'
+  readonly viewLabel: string = '查看单据明细'
+  /** The buttons that save and approve. */
+  readonly buttons: readonly [string, string] = ['保存单据', '审核单据']
+
+  // ---- header ----
+
+  /** Whether a header row's choice may open now; a refusal says why. */
+  protected selectRowBefore(_row: HeaderRow): boolean {
+    return true
+  }
+
+  /** The header fields that name the documents from which the lines were taken: they go when the lines go. */
+  readonly sourceFields: readonly (keyof VoucherHeader)[] = []
+
+  private choices = 0
+
+  /** Lets the user choose a header row's value. An answer that a later choice has overtaken changes nothing. */
+  async selectDkRow(row: HeaderRow): Promise<void> {
+    if (this.readonly || !row.pick || !this.selectRowBefore(row)) return
+    const choice = ++this.choices
+    const change = await row.pick(this)
+    if (change && choice === this.choices) await this.apply(change)
+  }
+
+  /** The only way in which a choice changes the document. */
+  async apply(change: Change): Promise<boolean> {
+    if (change.ask && !(await ask(change.ask))) return false
+    if (change.lines?.length === 0) for (const field of this.sourceFields) Object.assign(this.form, { [field]: '' })
+    if (change.header) Object.assign(this.form, change.header)
+    if (change.settings) Object.assign(this.settingForm, change.settings)
+    if (change.lines) this.tableData = change.lines
+    this.edited()
+    return true
+  }
+
+  private firstMissing(checks: readonly Check[]): string | undefined {
+    return checks.find(([field]) => !this.form[field])?.[1]
+  }
+
+  /** Whether the goods may be entered; a refusal says why. */
+  protected checkOrder(): boolean {
+    // a document that is only read shows its lines whatever its header lacks
+    const missing = this.readonly ? undefined : this.firstMissing(this.nextChecks)
+    if (missing) toast(missing)
+    return !missing
+  }
+
+  goAdd(): void {
+    if (this.loading !== 'done' || !this.checkOrder()) return
+    this.hasEntry = false
+    this.showSearchBtn = false
+  }
+
+  // ---- leaving ----
+
+  private async mayLeave(): Promise<boolean> {
+    return this.state === '3' || this.loading !== 'done' || ask('是否确认返回?若没有保存则数据会被清空')
+  }
+
+  async goBack(): Promise<void> {
+    if (!this.hasEntry && this.loading !== 'failed') this.hasEntry = true
+    else await this.toList()
+  }
+
+  async toList(): Promise<void> {
+    if (await this.mayLeave()) back()
+  }
+
+  /** What the title bar's menu offers while the goods are entered. */
+  menu(): MenuEntry[] {
+    const entries: MenuEntry[] = []
+    if (!this.readonly) entries.push({ text: '保存单据', run: () => this.saveOrder('NOAUDIT') })
+    entries.push({ text: '返回单据', run: () => this.goBack() })
+    if (this.searchable) {
+      const text = this.showSearchBtn ? '关闭搜索' : '打开搜索'
+      entries.push({ text, run: () => (this.showSearchBtn = !this.showSearchBtn) })
+    }
+    return [...entries, ...this.ownMenu(), { text: '返回列表', run: () => this.toList() }]
+  }
+  protected ownMenu(): MenuEntry[] {
+    return []
+  }
+
+  /** The buttons at the foot of the goods' entry. A document that is only read has none. */
+  bar(): BarButton[] {
+    if (this.state === '3') return []
+    const saved = this.state === '2'
+    const [save, audit] = this.buttons
+    const bar: BarButton[] = [{ text: '返回', run: () => this.toList() }]
+    if (this.may('audit')) bar.push({ text: audit, off: !saved, run: () => this.saveOrder('AUDIT') })
+    return [...bar, { text: save, main: true, off: saved, run: () => this.saveOrder('NOAUDIT') }]
+  }
+
+  /** Whether codes may also be typed on the keypad: always, or while only the goods of another document are entered. */
+  readonly searches: boolean | 'ordered' = false
+  /** Whether the menu offers the button for it. */
+  get searchable(): boolean {
+    const { purchaseStoreInGoodsAdd } = this.settingForm
+    const ordered = Boolean(this.form.orderId) && !purchaseStoreInGoodsAdd
+    return !this.readonly && (this.searches === 'ordered' ? ordered : this.searches)
+  }
+  showSearchBtn = false
+
+  // ---- saving ----
+
+  /** The word for a quantity in the question about lines without one; empty when such lines are simply sent. */
+  readonly zeroTitle: string = ''
+  protected isZero(line: GoodsLine): boolean {
+    return toNumber(line.count) <= 0
+  }
+  /** The lines without a quantity that the user is asked about. */
+  protected zeroLines(lines: readonly GoodsLine[], _action: Action): GoodsLine[] {
+    return this.zeroTitle ? lines.filter(line => this.isZero(line)) : []
+  }
+  /** What is said of a document without lines. */
+  protected readonly noLines: string = '请录入商品'
+
+  /** What the family's save sends in its header beyond the header itself. */
+  protected extras(): Partial<VoucherHeader> {
+    return {}
+  }
+  /** The lines as they are sent. */
+  protected sentLines(): readonly GoodsLine[] {
+    return this.tableData
+  }
+  /** What is wrong with a line that is to be saved. */
+  protected refuseSave(_line: GoodsLine): string | undefined {
+    return undefined
+  }
+  /** Questions of the family about a document that is ready to go. */
+  protected async confirmSave(_body: VoucherSaveBody, _action: Action): Promise<boolean> {
+    return true
+  }
+
+  may(action: string): boolean {
+    return hasPermission(`${this.permission}:${action}`)
+  }
+
+  /** Saves the document, or approves it as it was last saved. */
+  async saveOrder(action: Action): Promise<void> {
+    if (!this.maySubmit()) return
+    const refusal =
+      this.firstMissing(this.saveChecks) ??
+      (this.tableData.length === 0 ? this.noLines : undefined) ??
+      firstOf(this.tableData, line => this.refuseSave(line))
+    if (refusal) {
+      toast(refusal, 3000)
+      return
+    }
+    this.submitLoading = true
+    try {
+      const body = this.compose()
+      if (!(await this.confirmSave(body, action))) return
+      const zero = this.zeroLines(body.details, action)
+      if (zero.length > 0 && !(await this.dropZeroLines(body, zero, action))) return
+      await this.mulitiAudit(body, action)
+    } finally {
+      this.submitLoading = false
+    }
+  }
+
+  /** What a save sends. An audit sends nothing of the document, but may need a save first. */
+  private compose(): VoucherSaveBody {
+    const { costList } = this.settingForm
+    return {
+      voucher: { ...this.form, ...(costList && { costDetails: costList }), state: 'NOAUDIT', ...this.extras() },
+      details: this.sentLines().map(line =>
+        line.goodsType && typeof line.goodsType === 'object' ? { ...line, goodsType: keyOf(line.goodsType) } : line,
+      ),
+      voucherType: this.voucherType,
+    }
+  }
+
+  /** Takes lines without a quantity out, if the user agrees. On the way to an audit the rest is saved first. */
+  private async dropZeroLines(body: VoucherSaveBody, zero: GoodsLine[], action: Action): Promise<boolean> {
+    if (!(await open(GoodsNoCount, { tableData: zero, title: this.zeroTitle }))) return false
+    const dropped = new Set(zero)
+    body.details = body.details.filter(line => !dropped.has(line))
+    this.tableData = this.tableData.filter(line => !this.isZero(line))
+    this.edited()
+    if (body.details.length === 0) {
+      toast('清除后商品明细为空')
+      return false
+    }
+    return action === 'NOAUDIT' || this.save(body)
+  }
+
+  // ---- goods that have changed since they were entered ----
+
+  /** Whether the user may put exceptional goods right, or only look at them. */
+  readonly authorityClean: boolean = true
+
+  protected async showExceptions(changeData: ExceptionDetails): Promise<void> {
+    const { authorityClean } = this
+    const invalid = await open(DkCkOdGoods, { changeData, authorityClean, apply: rows => this.application(rows) })
+    if (invalid) this.deleteError(invalid.goods)
+    else if (!authorityClean) {
+      this.show = true
+      this.state = '3'
+    }
+  }
+
+  /** Gives every line of a goods its new master data. */
+  private application(rows: readonly ExceptionRow[]): void {
+    const current = new Map(rows.map(row => [String(row.id), row]))
+    this.tableData = this.tableData.map(line => {
+      const row = current.get(String(line.goodsId))
+      if (!row) return line
+      const { no, code, name, goodsSpec, unit } = row
+      return { ...line, no, code, name, goodsSpec, unit }
+    })
+    this.edited()
+    toast('应用成功')
+  }
+
+  private deleteError(ids: readonly string[]): void {
+    const invalid = new Set(ids.map(String))
+    this.tableData = this.tableData.filter(line => !invalid.has(String(line.goodsId)))
+    this.hasEntry = false
+    this.edited()
+    toast('清除成功')
+  }
+}
+
+function firstOf<T, R>(items: readonly T[], find: (item: T) => R | undefined): R | undefined {
+  for (const item of items) {
+    const found = find(item)
+    if (found !== undefined) return found
+  }
+  return undefined
+}

@@ -1,0 +1,241 @@
+import type { Parameters } from '@/common/http'
+import { toNumber } from '@/common/number-format'
+import { type GoodsLine, keyOf, type Place, type VoucherHeader } from '@/common/voucher'
+import { open } from '@/platform/dialogs'
+import { sum } from '@/rules/amounts'
+import { batchList } from '@/rules/batches'
+import { hasMovingLocations, locationMark, withoutPlace } from '@/rules/locations'
+import { payDate } from '@/rules/pay-date'
+import { priceBasis, priceBasisText, priceTypes } from '@/rules/price-basis'
+import {
+  buyFrom,
+  SelectCustomer,
+  SelectMerchant,
+  SelectPurchase,
+  SelectSupplier,
+  SelectWarehouse,
+  type SupplierRow,
+  type WarehouseRow,
+} from '@/select-model'
+import type { Change, DocumentEditMixin } from './document-edit'
+import SelectExpense from './SelectExpense.vue'
+
+type Page = DocumentEditMixin
+type Field = keyof VoucherHeader
+
+/** One row of a document's header. */
+export interface HeaderRow {
+  label: string
+  field: Field
+  /** A text, a number, a date or the attachments are entered in the row itself; any other row lets the user choose. */
+  type?: 'ipt' | 'num' | 'time' | 'file'
+  /** Its caption is drawn in the theme colour. */
+  must?: boolean
+  /** Shown as an amount. */
+  hasNum?: boolean
+  /** What it shows, where that isn't the header's field. */
+  value?: (page: Page) => unknown
+  /** What stands beside the value. */
+  mark?: (page: Page) => string
+  shown?: (page: Page) => boolean
+  enabled?: (page: Page) => boolean
+  /** Lets the user choose and says what the choice changes. */
+  pick?: (page: Page) => Promise<Change | undefined>
+}
+
+export const ASK_ORGANISATION = '切换组织机构会清空单据明细，是否确认切换？'
+export const ASK_WAREHOUSE = '切换仓库会清空单据明细以及所选择的单据，是否确认切换？'
+
+/** An emptied value for each field. */
+export const emptied = (...fields: Field[]): Partial<VoucherHeader> =>
+  Object.fromEntries(fields.map(field => [field, '']))
+
+export const warehouseFields: readonly (keyof Place)[] = [
+  'warehouseId',
+  'warehouseName',
+  'locationManage',
+  'hasBatch',
+  'warehouseBatchOutWay',
+]
+export const handlerFields: readonly Field[] = ['purchaseId', 'purchaseName']
+
+/** The document's organisation. Another one clears the lines and `clears`, after a question. */
+export function organisation(
+  label: string,
+  options: { clears?: readonly Field[]; ask?: string; always?: readonly Field[] } = {},
+): HeaderRow {
+  const { clears = [...warehouseFields, ...handlerFields], ask = ASK_ORGANISATION, always = [] } = options
+  return {
+    label,
+    field: 'merchantName',
+    must: true,
+    async pick(page) {
+      const row = await open(SelectMerchant, { superiorOrg: 2, errorState: 'DISABLED' })
+      if (!row) return undefined
+      const taken = { merchantId: row.id, merchantName: row.name }
+      const other = page.form.merchantId && page.form.merchantId !== row.id
+      return other
+        ? { ask, lines: [], header: { ...emptied(...clears), ...taken } }
+        : { header: { ...emptied(...always), ...taken } }
+    },
+  }
+}
+
+/** What a warehouse row brings into a header, or into a line that has a warehouse of its own. */
+export const takeWarehouse = (row: WarehouseRow): Place => ({
+  warehouseId: row.id,
+  warehouseName: row.name,
+  locationManage: row.locationManage,
+  hasBatch: row.hasBatch,
+  warehouseBatchOutWay: keyOf(row.batchOutWay),
+})
+
+export const pickWarehouse = (page: Page, searchForm?: Parameters) =>
+  open(SelectWarehouse, { merchantId: page.form.merchantId, errorState: 'DISABLED', searchForm })
+
+/**
+ * The document's warehouse. It clears the lines after a question always, or only where it replaces another one, or has
+ * moving locations (or the lines came from other documents), or never. Lines that stay lose the locations and batches of
+ * the old one. A document with more than one warehouse names the `fields` in which it keeps what `warehouseFields` list,
+ * in that order; further fields are emptied.
+ */
+export function warehouse(
+  label: string,
+  clearsLines: 'always' | 'another' | 'moving' | 'never' = 'always',
+  fields: readonly Field[] = warehouseFields,
+): HeaderRow {
+  const [id, name, locationManage] = fields as [Field, Field, Field]
+  return {
+    label,
+    field: name,
+    must: true,
+    mark: page => locationMark(page.form[locationManage]),
+    enabled: page => Boolean(page.form.merchantId),
+    async pick(page) {
+      const row = await pickWarehouse(page)
+      if (!row) return undefined
+      const taken = takeWarehouse(row)
+      const header = Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]]))
+      const warehouseId = page.form[id]
+      const clears = {
+        always: true,
+        another: Boolean(warehouseId) && warehouseId !== row.id,
+        moving: hasMovingLocations(row.locationManage) || page.sourceFields.some(field => page.form[field]),
+        never: false,
+      }
+      if (clears[clearsLines]) return { ask: ASK_WAREHOUSE, lines: [], header }
+      return { header, lines: linesMovedTo(page, row.id) }
+    },
+  }
+}
+
+export const linesMovedTo = (page: Page, warehouseId: string): readonly GoodsLine[] =>
+  page.placeOf().warehouseId === warehouseId ? page.tableData : page.tableData.map(withoutPlace)
+
+export function handler(label = '经手人', query: { merchantId?: boolean } = {}): HeaderRow {
+  return {
+    label,
+    field: 'purchaseName',
+    must: true,
+    async pick(page) {
+      const merchantId = query.merchantId ? page.form.merchantId : undefined
+      const row = await open(SelectPurchase, { merchantId, errorState: 'DISABLED' })
+      return row && { header: { purchaseId: row.id, purchaseName: row.name } }
+    },
+  }
+}
+
+/** How outgoing batches are chosen, where the document may say so itself. */
+export function batchOut(field: 'batchOut' | 'outBatchOut' = 'batchOut'): HeaderRow {
+  return {
+    label: '出库方式',
+    field: `${field}Text`,
+    shown: page => page.settingForm.settingBatchOut === 'XZ',
+    async pick() {
+      const option = await open(SelectCustomer, { title: '出库方式', valueList: [...batchList] })
+      return option && { header: { [field]: option.value, [`${field}Text`]: option.text } }
+    },
+  }
+}
+
+export interface SupplierTerms {
+  /** Which of his price bases counts: the one for goods taken in, or for goods returned. */
+  basis?: 'storeInPrice' | 'storeOutPrice'
+  /** When he is paid, if on a day of the month: this month while the day lies ahead, or always the next. */
+  pays?: 'thisMonthToo' | 'nextMonth' | 'never'
+}
+
+/** What a supplier brings with him: what the document's prices start from, and the day on which he is paid. */
+export function takeSupplier(
+  row: Omit<SupplierRow, 'state'>,
+  { basis = 'storeInPrice', pays = 'thisMonthToo' }: SupplierTerms = {},
+): Change {
+  const thisMonthToo = pays === 'thisMonthToo'
+  const due = pays !== 'never' && { paymentTime: payDate(keyOf(row.balanceMode), row.settlePeriod, { thisMonthToo }) }
+  return {
+    header: { supplierId: row.id, supplierName: row.name, supplierNo: row.no, ...due },
+    settings: { supPriceSetting: keyOf(row[basis]) },
+  }
+}
+
+/** The document's supplier. Choosing one clears the lines after a question, unless `keepsLines` says otherwise. */
+export function supplier({
+  ask = '切换供应商会清空单据明细，是否确认切换?',
+  keepsLines = () => false,
+  ...terms
+}: SupplierTerms & { ask?: string; keepsLines?: (row: SupplierRow) => boolean } = {}): HeaderRow {
+  return {
+    label: '供应商',
+    field: 'supplierName',
+    must: true,
+    async pick(page) {
+      const row = await open(SelectSupplier, buyFrom)
+      if (!row) return undefined
+      const { header, settings } = takeSupplier(row, terms)
+      const taken = { header: { ...emptied(...page.sourceFields), ...header }, settings }
+      return keepsLines(row) ? taken : { ...taken, ask: page.tableData.length > 0 && ask, lines: [] }
+    },
+  }
+}
+
+/** What the document's prices start from; offered once a supplier is chosen. */
+export function priceSetting(label: string, title = '采购单价'): HeaderRow {
+  return {
+    label,
+    field: 'supplierName',
+    value: page => priceBasisText(priceBasis(page.settingForm)),
+    shown: page => Boolean(page.form.supplierId),
+    async pick() {
+      const option = await open(SelectCustomer, { title, valueList: [...priceTypes] })
+      return option && { settings: { supPriceSetting: option.key } }
+    },
+  }
+}
+
+/** The costs that a document spreads over its goods. They lie with its settings, which name their kinds. */
+export const costs: HeaderRow = {
+  label: '相关费用',
+  field: 'costDetails',
+  hasNum: true,
+  value: ({ settingForm: { costList = [] } }) => sum(costList, cost => toNumber(cost.amount)),
+  async pick(page) {
+    const { costList = [] } = page.settingForm
+    const costWay = toNumber(page.form.costShareWay) === 1 ? 1 : 0
+    const chosen = await open(SelectExpense, { costDetails: costList, costWay })
+    if (!chosen) return undefined
+    return {
+      settings: { costList: chosen.costList.map(cost => ({ ...cost, amount: toNumber(cost.amount) })) },
+      header: { costShareWay: chosen.costShareWay },
+    }
+  },
+}
+
+export const text = (label: string, field: Field, must = false): HeaderRow => ({ label, field, type: 'ipt', must })
+export const date = (label: string, field: Field = 'orderTime', must = false): HeaderRow => ({
+  label,
+  field,
+  type: 'time',
+  must,
+})
+export const remark: HeaderRow = text('备注', 'remark')
+export const attachments: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }

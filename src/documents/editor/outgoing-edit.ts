@@ -1,0 +1,59 @@
+import { money, toNumber } from '@/common/number-format'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { Note } from '@/documents/goods/goods-entry'
+import { batchChoice, effectiveBatchOutWay, exceedsBatch, needsBatch } from '@/rules/batches'
+import { DocumentEditMixin } from './document-edit'
+
+/** The editor of a document that takes goods out of a warehouse, from a named batch where the rules ask for one. */
+export abstract class OutgoingEditMixin extends DocumentEditMixin {
+  /** What is said of a line that takes more than its batch holds: "报损货量不能大于批次库存量". */
+  abstract readonly overBatch: string
+  /** Whether that is tested only for goods with a shelf life. */
+  readonly overBatchOnlyPerishable: boolean = true
+  /** The header field that holds the document's own choice of batches. */
+  readonly batchOutField: 'batchOut' | 'outBatchOut' = 'batchOut'
+
+  override checkBatch(line?: GoodsLine): boolean {
+    const { hasBatch, warehouseBatchOutWay } = this.placeOf(line)
+    if (!hasBatch) return false
+    return needsBatch(this.settingForm.settingBatchOut, this.form[this.batchOutField], warehouseBatchOutWay)
+  }
+
+  protected override initFormTable(): void {
+    if (this.settingForm.settingBatchOut)
+      Object.assign(this.form, batchChoice(this.form, this.settingForm, this.batchOutField))
+  }
+
+  protected override refuseLine(line: GoodsLine): string | undefined {
+    return this.checkBatch(line) && !line.batchNo ? '请选择批次号' : undefined
+  }
+
+  protected override refuseSave(line: GoodsLine): string | undefined {
+    // a line without a quantity is asked about, and never sent
+    if (!this.checkBatch(line) || (this.zeroTitle && this.isZero(line))) return undefined
+    if (!line.batchNo) return `商品[${line.name}],未选择批次号`
+    const tested = !this.overBatchOnlyPerishable || toNumber(line.qualityPeriod) > 0
+    return tested && exceedsBatch(line) ? `商品[${line.name}],${this.overBatch}` : undefined
+  }
+
+  protected override extras(): Partial<VoucherHeader> {
+    if (!this.settingForm.settingBatchOut) return {}
+    return { batchOutWay: effectiveBatchOutWay(this.form[this.batchOutField], this.placeOf().warehouseBatchOutWay) }
+  }
+
+  override get noteLines(): number {
+    return super.noteLines + (this.checkBatch() ? 1 : 0)
+  }
+
+  override lineNotes(line: GoodsLine): Note[][] {
+    const notes = super.lineNotes(line)
+    if (!this.checkBatch(line)) return notes
+    return [
+      ...notes,
+      [
+        { label: '批次', text: line.batchNo || '--' },
+        { label: '库存', text: money(line.batchStockCount) },
+      ],
+    ]
+  }
+}

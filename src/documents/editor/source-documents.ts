@@ -1,0 +1,78 @@
+import { $http, type PagedContent, type Parameters, settled } from '@/common/http'
+import type { DocumentRow, Place, VoucherHeader } from '@/common/voucher'
+import { type CardRow, place, supplier, times } from '@/lists/card-rows'
+import type { SearchValues } from '@/lists/search-form'
+import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { hasQuantity } from '@/rules/amounts'
+import { SelectDocuments, type SupplierRow, type WarehouseRow } from '@/select-model'
+import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
+import type { DocumentEditMixin } from './document-edit'
+import { takeWarehouse } from './header-rows'
+
+interface SourceKind {
+  voucherType: string
+  /** Stands before 机构 and 仓库: "订货". */
+  word: string
+  /** The name under which the list searches for the organisation: "org" stands for `orgId`. */
+  organisation: 'org' | 'merchant'
+  /** What the documents' cards say besides supplier, place and times. */
+  rows: readonly CardRow[]
+  none: string
+  values?: SearchValues
+  many?: boolean
+  chosen?: readonly DocumentRow[]
+  alike?: readonly (keyof DocumentRow)[]
+  notAlike?: string
+}
+
+/** Lets the user choose approved documents, at first those of the header's organisation and warehouse. */
+export function pickSources(header: VoucherHeader, { word, organisation, rows, values, ...kind }: SourceKind) {
+  const { merchantId = '', merchantName = '', warehouseId = '', warehouseName = '' } = header
+  const enabled = () => !merchantId
+  return open(SelectDocuments, {
+    ...kind,
+    query: { state: 'AUDIT' },
+    fields: [
+      documentNo(),
+      supplierField({ errorState: 'DJ_BUSINESS' }),
+      organisationField(`${word}机构`, { name: organisation, enabled }),
+      warehouseField(`${word}仓库`, {}, `${organisation}Id`),
+    ],
+    values: {
+      [`${organisation}Id`]: merchantId,
+      [`${organisation}Name`]: merchantName,
+      ...{ warehouseId, warehouseName },
+      ...values,
+    },
+    rows: [supplier, place(`${word}机构`), ...rows, times],
+  })
+}
+
+/** What the server holds at a path; nothing once the user has been told why. */
+export async function read<T>(path: string, query?: Parameters): Promise<T | undefined> {
+  const reply = await settled($http.get<T>(path, query))
+  if (reply?.content && (reply.success || Number(reply.status) === 2000)) return reply.content
+  if (reply) toast(reply.message || '查询失败')
+  return undefined
+}
+
+/** A supplier with his terms. */
+export const readSupplier = async (id = ''): Promise<SupplierRow | undefined> =>
+  (await read<{ formData: SupplierRow }>(`base/suppliers/${id}/update`))?.formData
+
+/** The warehouse of a document, or a goods, that names it and doesn't say how it keeps its goods. */
+export async function readWarehouse({
+  merchantId: orgId,
+  warehouseId = '',
+  warehouseName = '',
+}: Pick<DocumentRow, 'merchantId' | 'warehouseId' | 'warehouseName'>): Promise<Place | undefined> {
+  const query = { orgId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
+  const found = await read<PagedContent<WarehouseRow>>('base/warehouses', query)
+  const row = found?.content?.find(row => String(row.id) === String(warehouseId))
+  return found && takeWarehouse(row ?? { id: warehouseId, no: '', name: warehouseName })
+}
+
+/** The question before lines with a quantity make way for those of another document. */
+export const askAnew = ({ tableData }: DocumentEditMixin, name: string): string | false =>
+  tableData.some(hasQuantity) && `切换${name}会清空单据明细，是否确认切换？`

@@ -1,0 +1,293 @@
+import { $http, type Parameters, settled } from '@/common/http'
+import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation, LocationSide, Place } from '@/common/voucher'
+import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
+import { ask, open } from '@/platform/dialogs'
+import { masked, toast } from '@/platform/overlay'
+import { scanCode } from '@/platform/scanner'
+import { lineAmount, sum, type Tone } from '@/rules/amounts'
+import { hasMovingLocations, locationClash, locationField } from '@/rules/locations'
+import { SelectGoods } from '@/select-model'
+import ControlGood from './ControlGood.vue'
+import type { ControlGoodMixin } from './control-good'
+import WarehouseLocation from './WarehouseLocation.vue'
+
+/** A labelled text on a line's card or in the totals strip. */
+export interface Note {
+  label: string
+  text: string
+  /** Stands between the two in place of a colon. */
+  icon?: string
+  colour?: string
+}
+
+/** The entry of a document's goods: how they are found, become lines, and look on the screen. */
+export abstract class GoodsEntryMixin extends VoucherProtocol {
+  /** Whether the header is shown, or the goods. */
+  hasEntry = true
+  /** The heads over the lines: the goods, and the two figures at their right. */
+  readonly titleList: readonly [string, string, string] = ['商品/数量', '单价', '小计金额']
+
+  // ---- where the goods lie ----
+
+  /** The warehouse that a line's goods lie in, or are taken from; without a line, the document's own. */
+  placeOf(_line?: GoodsLine): Place {
+    return this.form
+  }
+
+  /** Whether a line has to name the batch that it takes from. */
+  checkBatch(_line?: GoodsLine): boolean {
+    return false
+  }
+
+  /** All warehouses that a line lies in, and the names under which it keeps its location in each. */
+  protected sides(line?: GoodsLine): LocationSide[] {
+    const { warehouseId, locationManage } = this.placeOf(line)
+    return [{ label: '', title: '', warehouseId, locationManage }]
+  }
+  /** Those in which the line must name its location. */
+  locationSides(line?: GoodsLine): LocationSide[] {
+    return this.sides(line).filter(side => hasMovingLocations(side.locationManage))
+  }
+
+  // ---- goods ----
+
+  /** What the goods picker and the lookup by code ask for, besides the document's own organisation and warehouse. */
+  readonly searchForm: Parameters = { hasManageStock: true, noState: 'DISABLED,STOPSALE,STOPBUY', returnStock: true }
+
+  /** What the lookup by code asks for. */
+  protected lookup(code: string): Parameters {
+    return { word: code, keyword: code, 'page.pn': 1, ...this.lookupScope() }
+  }
+  /** Where it searches, and how many rows it takes. */
+  protected lookupScope(): Parameters {
+    return { 'page.size': 10, orgId: this.form.merchantId, warehouseId: this.placeOf().warehouseId }
+  }
+  /** Where the goods picker searches. */
+  pickerScope(): Parameters {
+    return { orgId: this.form.merchantId, warehouseId: this.placeOf().warehouseId }
+  }
+  /** Further properties of the goods picker. */
+  pickerOptions(): Record<string, unknown> {
+    return {}
+  }
+
+  /** The popup that edits a line. */
+  abstract control(operation: LineOperation): ControlGoodMixin
+
+  /** Whether a goods from the picker, or a tapped line, may open; a refusal says why. */
+  protected async checkGoods(_operation: LineOperation): Promise<boolean> {
+    return true
+  }
+  /** What a new line starts with. */
+  protected controlGoodBefore(operation: LineOperation): GoodsLine {
+    return operation.item
+  }
+  /** Whether goods can only be found among the lines that the document already has. */
+  get inDocument(): boolean {
+    return false
+  }
+  /** Whether the goods picker is out of reach. */
+  get hidesPicker(): boolean {
+    return this.inDocument
+  }
+  /** Whether goods can't be entered at all, only their figures. */
+  readonly hidesScanner: boolean = false
+  /** Whether a line may be taken out. */
+  mayDelete(_line: GoodsLine): boolean {
+    return true
+  }
+
+  /** Whether the document already holds a goods. */
+  isReport(goods: GoodsLine): boolean {
+    return this.tableData.some(line => line.goodsId && line.goodsItemId === goods.goodsItemId)
+  }
+
+  protected async mayRepeat(goods: GoodsLine, _scanned = false): Promise<boolean> {
+    return !this.isReport(goods) || ask('当前商品已存在,您确定要添加吗?')
+  }
+
+  /** Whether a goods of the picker becomes a line; the picker stays open when it doesn't. */
+  async mayAdd(item: GoodsLine): Promise<boolean> {
+    return (await this.checkGoods({ item, type: 'add', index: -1 })) && this.mayRepeat(item)
+  }
+
+  /** Opens a tapped line. */
+  async operateGoods(operation: LineOperation): Promise<void> {
+    if (this.mayEdit() && (await this.checkGoods(operation))) await this.toControl(operation)
+  }
+
+  async toControl(operation: LineOperation): Promise<void> {
+    const item = operation.index < 0 ? this.controlGoodBefore(operation) : operation.item
+    await open(ControlGood, { popup: this.control({ ...operation, item }) })
+  }
+
+  /** Lets the user choose a goods from the catalogue as a new line. */
+  async selectGoods(): Promise<void> {
+    if (!this.mayEdit()) return
+    const { supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
+    const item = await open(SelectGoods, {
+      formType: this.voucherType,
+      merchantId: this.form.merchantId,
+      tableMap: Object.fromEntries(this.tableData.filter(line => line.no).map(line => [line.no, line.name])),
+      searchForm: { orderSupplierId, orderSupplierName, ...this.pickerScope(), ...this.searchForm },
+      accept: row => this.mayAdd(row),
+      ...this.pickerOptions(),
+    })
+    if (item) await this.toControl({ item, type: 'add', index: -1 })
+  }
+
+  private scanned: string[] = []
+  private scanning = false
+
+  /** Takes a scanned or typed code, or opens the camera for one. Codes that follow quickly wait for their turn. */
+  async scanGoods(typed?: string): Promise<void> {
+    if (!this.mayEdit()) return
+    const code = typed ?? (await scanCode().catch(() => toast('扫描失败')))
+    if (!code) return
+    this.scanned.push(code.trim())
+    if (this.scanning) return
+    this.scanning = true
+    try {
+      while (this.scanned.length > 0) await this.getScanGoods(this.scanned.shift() ?? '')
+    } finally {
+      this.scanning = false
+      this.scanned = []
+    }
+  }
+
+  /** Looks a code up and opens the goods as a new line. */
+  async getScanGoods(code: string): Promise<void> {
+    if (!code) return
+    if (this.inDocument) {
+      const index = bestMatch(this.tableData, code)
+      const item = this.tableData[index]
+      if (item) await this.operateGoods({ item, type: 'edit', index })
+      else toast('未查询到商品')
+      return
+    }
+    const query = { ...this.lookup(code), ...this.searchForm }
+    const reply = await settled(
+      masked('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query)),
+    )
+    if (this.hasEntry) return
+    if (!reply?.success) {
+      toast('查询失败')
+      return
+    }
+    const rows = reply.content?.content ?? []
+    const item = rows[Math.max(0, bestMatch(rows, code))]
+    if (!item) toast('未查询到商品')
+    else if (await this.mayRepeat(item, true)) await this.toControl({ item, type: 'add', index: -1 })
+  }
+
+  /** What keeps a finished line from being stored. */
+  protected refuseLine(_line: GoodsLine): string | undefined {
+    return undefined
+  }
+
+  /** Takes a finished line back from its popup; false leaves the popup open with what was typed. */
+  async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
+    const refusal = this.refuseLine(line)
+    if (refusal) {
+      toast(refusal)
+      return false
+    }
+    const placed = await this.confirmLocation(line, index)
+    if (placed) this.editGood(index, placed)
+    return placed !== undefined
+  }
+
+  /** Asks for a line's storage locations where its warehouses need them. One location serves one goods only. */
+  private async confirmLocation(line: GoodsLine, index: number): Promise<GoodsLine | undefined> {
+    const sides = this.locationSides(line)
+    if (sides.length === 0) return line
+    let placed: GoodsLine | undefined = line
+    for (;;) {
+      placed = await open(WarehouseLocation, { line: placed, sides })
+      if (!placed) return undefined
+      const taken = sides
+        .map(({ title, saveTitle = title }) => ({
+          name: placed?.[locationField(saveTitle, 'locationName')],
+          by: locationClash(this.tableData, placed as GoodsLine, index, saveTitle),
+        }))
+        .find(side => side.by)
+      if (!taken) return placed
+      toast(`库位【${taken.name}】已被商品【${taken.by?.name}】选择，请重新选择`, 3000)
+    }
+  }
+
+  /** Stores a line: a new one at the end, an edited one in its place. */
+  editGood(index: number, line: GoodsLine): void {
+    const lines = [...this.tableData]
+    lines[index < 0 ? lines.length : index] = line
+    this.tableData = lines
+    this.edited()
+  }
+
+  async deleteOne(line: GoodsLine): Promise<void> {
+    if (this.readonly) return
+    if (this.settingForm.orderDelGoodsTip && !(await ask(`${line.name}：是否确定要删除此商品吗?`))) return
+    this.tableData = this.tableData.filter(other => other !== line)
+    this.edited()
+  }
+
+  // ---- lines and totals on the screen ----
+
+  /** How many lines of notes each line's card has room for. */
+  get noteLines(): number {
+    return this.locationSides().length > 0 ? 1 : 0
+  }
+  /** The height of a line's card, in design units. */
+  get rowHeight(): number {
+    return 160 + 38 * this.noteLines
+  }
+  /** A line's three figures, under the heads. */
+  lineFigures(line: GoodsLine): readonly [string, string, string] {
+    return [countFormat(line.count), priceFormat(line.price), money(lineAmount(line))]
+  }
+  /** What stands small beside the first figure. */
+  lineUnit({ unit = '', ratio }: GoodsLine): string {
+    return toNumber(ratio) ? `${unit}(${toNumber(ratio)})` : unit
+  }
+  /** Two more figures beneath the last two, where their heads stand for more than one. */
+  moreFigures(_line: GoodsLine): readonly [string, string] | undefined {
+    return undefined
+  }
+  /** Whether goods with a shelf life say beside their location when they were made. */
+  readonly showsDate: boolean = false
+  /** What a line's card says beneath the goods, line by line. */
+  lineNotes(line: GoodsLine): Note[][] {
+    const notes = this.locationSides(line).map(({ label, title }) => ({
+      label: label || '库位',
+      text: line[locationField(title, 'locationName')] || '--',
+    }))
+    if (notes.length === 0) return []
+    if (this.showsDate && toNumber(line.qualityPeriod) > 0) {
+      notes.push({ label: '生产日期', text: line.productTime || '--' })
+    }
+    return [notes]
+  }
+  /** Marks a line by how far its source document's quantity has been met. */
+  lineTone(_line: GoodsLine): Tone | '' {
+    return ''
+  }
+  get totalCount(): number {
+    return sum(this.tableData, line => toNumber(line.count))
+  }
+  get totalAmount(): number {
+    return sum(this.tableData, lineAmount)
+  }
+  get totals(): Note[] {
+    return [
+      { label: '数量', text: countFormat(this.totalCount) },
+      { label: '金额', text: money(this.totalAmount) },
+    ]
+  }
+}
+
+/** The row that a code names exactly, else the first that contains it. */
+export function bestMatch(rows: readonly GoodsLine[], code: string): number {
+  const exact = rows.findIndex(row => row.code === code || row.no === code)
+  return exact >= 0 ? exact : rows.findIndex(row => row.code?.includes(code) || row.no?.includes(code))
+}

@@ -1,0 +1,97 @@
+import { Behaviour } from '@/common/behaviour'
+import { HttpClient, type PagedContent, settled } from '@/common/http'
+import type { GoodsLine, LocationSide } from '@/common/voucher'
+import { masked, toast } from '@/platform/overlay'
+import { locationField } from '@/rules/locations'
+
+export interface StorageLocation {
+  id: string
+  name: string
+  no: string
+}
+
+export interface LocationEntry {
+  readonly side: LocationSide
+  text: string
+  /** The location that was chosen last; it counts as long as the text still names it. */
+  location?: StorageLocation
+}
+
+function locationOf(line: GoodsLine, prefix: LocationSide['title']): StorageLocation | undefined {
+  const id = line[locationField(prefix, 'locationId')]
+  const name = line[locationField(prefix, 'locationName')]
+  return id && name ? { id, name, no: line[locationField(prefix, 'locationNo')] ?? '' } : undefined
+}
+
+const named = (entry: LocationEntry) => entry.text !== '' && entry.text === entry.location?.name
+
+/** The storage locations of one goods line, each chosen from a list or named by a scanned or typed code. */
+export class LocationForm extends Behaviour {
+  readonly entries: LocationEntry[]
+
+  constructor(
+    private readonly line: GoodsLine,
+    sides: readonly LocationSide[],
+  ) {
+    super()
+    this.entries = sides.map(side => {
+      const location = locationOf(line, side.saveTitle ?? side.title) ?? locationOf(line, side.title)
+      return { side, text: location?.name ?? '', location }
+    })
+  }
+
+  /** The side that still lacks its location, `current` before the others. */
+  lacking(current?: LocationEntry): LocationEntry | undefined {
+    return [current, ...this.entries].find(entry => entry && !named(entry))
+  }
+
+  choose(entry: LocationEntry, { id, name, no }: StorageLocation): void {
+    entry.text = name || no
+    entry.location = { id, name: entry.text, no }
+  }
+
+  /** Finds the location that a code names, one that it names exactly before one that merely contains it. */
+  async lookUp(entry: LocationEntry, code: string): Promise<boolean> {
+    const reply = await masked('加载中', () =>
+      settled(
+        HttpClient.get<PagedContent<StorageLocation>>('base/warehouseStorageSpaces/getGoodsStorageSpaces', {
+          code,
+          keyword: code,
+          'page.size': 10,
+          'page.pn': 1,
+          warehouseId: entry.side.warehouseId,
+          goodsId: this.line.goodsId,
+        }),
+      ),
+    )
+    const rows = reply?.content?.content ?? []
+    const found = rows.find(row => row.no === code || row.name === code) ?? rows[0]
+    if (reply?.success !== true) toast(reply?.message || '查询失败')
+    else if (!found) toast('未查询到库位')
+    else this.choose(entry, found)
+    return reply?.success === true && found !== undefined
+  }
+
+  /** A text that was typed names a location only once it has been looked up. */
+  async settle(entry: LocationEntry): Promise<boolean> {
+    return named(entry) || this.lookUp(entry, entry.text.trim())
+  }
+
+  /** The line with its locations, once every side names one. */
+  async submit(): Promise<GoodsLine | undefined> {
+    const empty = this.entries.find(entry => entry.text.trim() === '')
+    if (empty) {
+      toast(`请选择${empty.side.label || '库位'}`)
+      return undefined
+    }
+    const placed: GoodsLine = { ...this.line }
+    for (const entry of this.entries) {
+      if (!(await this.settle(entry))) return undefined
+      const prefix = entry.side.saveTitle ?? entry.side.title
+      placed[locationField(prefix, 'locationId')] = entry.location?.id
+      placed[locationField(prefix, 'locationName')] = entry.location?.name
+      placed[locationField(prefix, 'locationNo')] = entry.location?.no
+    }
+    return placed
+  }
+}

@@ -1,0 +1,169 @@
+import { expect, test, vi } from 'vitest'
+import { DateHelper, today } from '@/common/date-helper'
+import type { ResponseEnvelope } from '@/common/http'
+import { acceptance } from '@/lists/card-rows'
+import { currentScreen } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { type Option, SelectCustomer } from '@/select-model'
+import { documentNo, optionField } from '@/select-model/search-fields'
+import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { amountTotal, audited, countTotal, DocumentListMixin, noAudit } from './document-list'
+
+const desk = useDesk()
+
+async function openList(kind = {}) {
+  const page = new DocumentListMixin(openScreen('/pages/stockManagament/otherIn/index'), {
+    title: '其他入库单列表',
+    voucherType: 'SL_OTHER_IN',
+    permission: 'otherIn',
+    fields: [documentNo('keyword')],
+    states: [noAudit, audited],
+    rows: [],
+    ...kind,
+  })
+  await arrived(page)
+  return page
+}
+const arrived = (page: DocumentListMixin) => vi.waitUntil(() => page.list.status !== 'loading')
+const asked = async () => (await desk.requests('voucher/vouchers')).filter(request => request.method === 'GET')
+const numbers = (page: DocumentListMixin) => page.list.rows.map(row => row.no)
+
+test("opens with today's documents and adds page after page to its totals", async () => {
+  const page = await openList()
+  expect((await asked())[0]?.query).toMatchObject({
+    'page.pn': '1',
+    timeType: 'create',
+    startTime: `${today()} 00:00:00`,
+    endTime: `${today()} 23:59:59`,
+    voucherType: 'SL_OTHER_IN',
+  })
+  expect(page.list).toMatchObject({ status: 'loadmore', rows: { length: 20 } })
+  while (page.list.status === 'loadmore') await Promise.all([page.list.more(), page.list.more()])
+  expect(page.list.rows.length).toBe(page.list.total)
+  expect(new Set(numbers(page)).size).toBe(page.list.total)
+  const sum = page.list.rows.reduce((total, row) => total + Number(row.count), 0)
+  expect(page.totals.map(total => total.text).slice(0, 2)).toEqual([String(page.list.total), sum.toFixed(3)])
+})
+
+test('later pages, reloads and returns keep to the search that was last started', async () => {
+  const page = await openList()
+  page.form.values.keyword = 'QR'
+  page.form.apply()
+  await page.list.reload()
+  page.form.values.keyword = 'typed later'
+  page.form.setTime(7, { start: '2026-02-01', end: '2026-02-10' })
+  await page.list.more()
+  for (const tell of currentScreen()!.onShow) tell()
+  await arrived(page)
+  const queries = (await asked()).map(({ query }) => [query['page.pn'], query.keyword, query.startTime.slice(0, 10)])
+  expect(queries).toEqual([
+    ['1', undefined, today()],
+    ['1', 'QR', today()],
+    ['2', 'QR', today()],
+    ['1', 'QR', today()],
+  ])
+
+  page.form.reset()
+  await page.list.reload()
+  expect((await asked()).at(-1)?.query).not.toHaveProperty('keyword')
+})
+
+test('a refused or lost page says so, keeps what was there and can be asked for again', async () => {
+  const page = await openList()
+  await desk.order('on', { path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
+  await page.list.more()
+  expect(page.list).toMatchObject({ status: 'failed', failure: '库存服务繁忙', rows: { length: 20 } })
+  await desk.order('on', { path: 'voucher/vouchers', refuse: true })
+  await page.list.more()
+  expect(page.list).toMatchObject({ status: 'failed', failure: '请求失败', rows: { length: 20 } })
+  await page.list.more()
+  expect((await asked()).map(({ query }) => query['page.pn'])).toEqual(['1', '2', '2', '2'])
+  expect(new Set(numbers(page)).size).toBe(page.list.rows.length)
+
+  // what no longer fits the search is not left standing
+  await desk.order('on', { path: 'voucher/vouchers', body: '<html>' })
+  await page.list.reload()
+  expect(page.list).toMatchObject({ status: 'failed', empty: false, total: 0, rows: [] })
+})
+
+test('records with an address of their own: no days, their own choices, deleted where they are listed', async () => {
+  const types: Option[] = []
+  await desk.order('on', { path: 'optionsData', reply: { status: 2000, content: [{ key: 'CASH', text: '现结' }] } })
+  const page = await openList({
+    voucherType: undefined,
+    defUrl: 'wholesale/customers',
+    hasOrder: false,
+    fields: [documentNo('keyword'), optionField('结算方式', types, { name: 'settleType' })],
+    stateHint: null,
+    filters: { orgId: '111' },
+    optionUrl: 'wholesale/customers/optionsData',
+    setOptions: (reply: ResponseEnvelope<Option[]>) => types.push(...reply.content!),
+  })
+  await vi.waitUntil(() => types.length > 0)
+  await Promise.all([page.form.pick(page.form.fields[1]!), answer(SelectCustomer, types[0])])
+  page.form.apply()
+  await page.list.reload()
+  const queries = (await desk.requests('wholesale/customers')).filter(({ path }) => path.endsWith('customers'))
+  const always = { 'page.pn': '1', 'page.size': '20', timeType: 'create', orgId: '111' }
+  expect(queries.map(({ query }) => query)).toEqual([always, { ...always, settleType: 'CASH', settleTypeText: '现结' }])
+
+  await desk.order('on', { method: 'DELETE', path: 'wholesale/customers/7', reply: { status: 2000 } })
+  await Promise.all([page.handleDelete({ id: '7', no: '' }), say(true)])
+  expect(overlay.toast).toBe('删除成功')
+})
+
+test('a reply that a later search has overtaken is dropped', async () => {
+  const page = await openList()
+  await desk.order('on', { path: 'voucher/vouchers', delay: 150 })
+  const slow = page.list.reload()
+  page.form.values.keyword = 'nothing has this number'
+  page.form.apply()
+  await page.list.reload()
+  await slow
+  expect(page.list).toMatchObject({ empty: true, total: 0 })
+})
+
+test('deletes after a question, and says why when the server refuses', async () => {
+  const page = await openList()
+  const row = page.list.rows.find(row => page.buttons(row).some(button => button.text === '删除'))!
+  await Promise.all([page.handleDelete(row), say(false)])
+  await desk.order('on', { method: 'DELETE', path: 'vouchers', reply: { status: 5000, message: '单据正在审核' } })
+  await Promise.all([page.handleDelete(row), say(true)])
+  expect(overlay.toast).toBe('单据正在审核')
+  expect(numbers(page)).toContain(row.no)
+  await Promise.all([page.handleDelete(row), say(true)])
+  expect(overlay.toast).toBe('删除成功')
+  expect(numbers(page)).not.toContain(row.no)
+})
+
+test('buttons follow the rights and the state; a row without a number was never audited', async () => {
+  const page = await openList({ totals: [countTotal(), amountTotal()] })
+  const buttons = (state: string) =>
+    page.buttons({ id: '1', no: '1', state: { key: state, text: '' } }).map(button => button.text)
+  expect(buttons('NOAUDIT')).toEqual(['查看', '编辑', '删除'])
+  expect(buttons('REJECT')).toEqual(['查看'])
+  expect(page.badges({ id: '1', no: '', state: { key: 'AUDIT', text: '' } })).toEqual([noAudit, audited])
+  expect(page.badges({ id: '1', no: '1', state: { key: 'REJECT', text: '' } })).toEqual([])
+
+  storage.setJson('permissions', ['otherIn:details'])
+  expect(buttons('NOAUDIT')).toEqual(['查看'])
+  expect(page.mayCreate).toBe(false)
+})
+
+test('an order can be taken up until the end of its last day', () => {
+  const said = (useState: unknown, days?: number) => {
+    const validityTime = days === undefined ? undefined : new DateHelper().add(days, 'day').format()
+    return acceptance('danger')
+      .words?.({ id: '1', no: '1', useState, validityTime })
+      .map(word => word?.text)
+  }
+  expect([said(0, 1), said(0, 0), said(0, -1), said(1, -1), said(0), said(undefined, 1)]).toEqual([
+    ['未使用'],
+    ['未使用'],
+    ['已过期'],
+    ['已使用'],
+    [],
+    [],
+  ])
+})

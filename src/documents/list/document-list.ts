@@ -1,0 +1,208 @@
+import { Behaviour } from '@/common/behaviour'
+import { $http, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
+import { countFormat, money, toNumber } from '@/common/number-format'
+import { hasPermission } from '@/common/session'
+import { TODAY } from '@/common/time-preset'
+import { type DocumentRow, keyOf } from '@/common/voucher'
+import type { CardRow, Tone } from '@/lists/card-rows'
+import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
+import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
+import { ask } from '@/platform/dialogs'
+import { back, push, type Screen } from '@/platform/navigation'
+import { masked, toast } from '@/platform/overlay'
+import { sum } from '@/rules/amounts'
+import { optionField } from '@/select-model/search-fields'
+
+/** A state that documents can be searched for, and that their cards show as a badge. */
+export interface ListState {
+  value: string
+  text: string
+  tone: Tone
+}
+
+export const noAudit: ListState = { value: 'NOAUDIT', text: '未审核', tone: 'faint' }
+export const audited: ListState = { value: 'AUDIT', text: '已审核', tone: 'good' }
+export const inReview: ListState = { value: 'REVIEW', text: '审核中', tone: 'busy' }
+export const voided: ListState = { value: 'ZUOFEI', text: '已作废', tone: 'danger' }
+const usualStates = [noAudit, audited, inReview, voided]
+
+/** A figure of the strip under the list: the sum of one field over the rows loaded so far. */
+export interface Total {
+  label: string
+  key: string
+  show: (value: unknown) => string
+}
+
+export const countTotal = (label = '数量合计'): Total => ({ label, key: 'count', show: countFormat })
+export const amountTotal = (label = '金额合计'): Total => ({ label, key: 'amount', show: money })
+
+/** A button on each card, for those who hold its permission. */
+export interface RowButton {
+  text: string
+  /** The permission's action: "details", "update" …; empty when everybody may. */
+  code: string
+  danger?: boolean
+  shown?: (row: DocumentRow) => boolean
+  run: (page: DocumentListMixin, row: DocumentRow) => unknown
+}
+
+const unaudited = (row: DocumentRow) => keyOf(row.state) === 'NOAUDIT'
+
+export const viewButton: RowButton = { text: '查看', code: 'details', run: (page, row) => page.showMsg(row.id) }
+export const editButton: RowButton = {
+  text: '编辑',
+  code: 'update',
+  shown: unaudited,
+  run: (page, row) => page.addInventory(row.id),
+}
+export const deleteButton: RowButton = {
+  text: '删除',
+  code: 'delete',
+  danger: true,
+  shown: unaudited,
+  run: (page, row) => page.handleDelete(row),
+}
+
+/** What makes one list different from the next. */
+export interface ListKind {
+  title: string
+  voucherType?: string
+  /** Where the rows come from, and where they are deleted. */
+  defUrl?: string
+  /** What the family's permission codes start with: "otherIn" stands for "otherIn:create" and so on. */
+  permission: string
+  /** The search panel's fields; the state, where there are states, and the dates follow them. */
+  fields: readonly SearchField[]
+  /** Saved, approved, in review and void when not given. */
+  states?: readonly ListState[]
+  /** The hint of the state's field; null where documents aren't searched by state, or `fields` holds that field itself. */
+  stateHint?: string | null
+  /** Where a row holds its state. */
+  stateKey?: string
+  /** A card's lines, between its number and its times. */
+  rows: readonly CardRow[]
+  totals?: readonly Total[]
+  buttons?: readonly RowButton[]
+  /** Documents are not made here. */
+  noCreate?: boolean
+
+  /** Sent with every page, whatever the user searches for. */
+  filters?: Parameters
+  /** What the search panel starts with, and holds again after a reset. */
+  values?: SearchValues
+  /** "check" lets the dates be those of the audit. */
+  timeType?: string
+  /** False for records that are not searched by days. */
+  hasOrder?: boolean
+
+  /** Takes the option data that the search fields and cards need, once it has come from `optionUrl`. */
+  setOptions?: (reply: ResponseEnvelope) => void
+  optionUrl?: string
+
+  /** A list that is asked for, or answers, in a way of its own. */
+  fetchPage?: (page: number, size: number, query: Parameters) => Promise<PageReply<DocumentRow>>
+  /** Deletes a row in a way of its own. */
+  remove?: (row: DocumentRow) => Promise<ResponseEnvelope>
+}
+
+const VOUCHERS = 'voucher/vouchers'
+
+/** The list screen of a family: its documents of a range of days, searched, paged, and opened in the family's editor. */
+export class DocumentListMixin extends Behaviour {
+  readonly form: SearchForm
+  readonly list: PagedList<DocumentRow>
+
+  constructor(
+    private readonly screen: Screen,
+    readonly kind: ListKind,
+  ) {
+    super()
+    const { states = usualStates, stateHint, stateKey, values, hasOrder = true } = kind
+    const fields = [...kind.fields]
+    if (states.length > 0 && stateHint !== null)
+      fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
+    this.form = new SearchForm(fields, { values, preset: hasOrder ? TODAY : null })
+    this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20)
+    screen.onShow.add(() => void this.list.reload())
+    void this.list.reload()
+    if (kind.setOptions) void this.getOptions(kind.setOptions)
+  }
+
+  private async getOptions(setOptions: (reply: ResponseEnvelope) => void): Promise<void> {
+    const { voucherType, optionUrl = 'voucher/vouchers/optionData' } = this.kind
+    const reply = await settled($http.get(optionUrl, { voucherType }))
+    if (Number(reply?.status) === 2000) setOptions(reply!)
+  }
+
+  /** Loads a page by the search in force. */
+  private getData(page: number, size: number): Promise<PageReply<DocumentRow>> {
+    const { defUrl = VOUCHERS, voucherType, timeType = 'create', filters, fetchPage } = this.kind
+    const { values, range } = this.form.applied
+    const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
+    const query = { timeType, ...days, voucherType, ...filters, ...values }
+    return fetchPage
+      ? fetchPage(page, size, query)
+      : requestPage(defUrl, { 'page.pn': page, 'page.size': size, ...query })
+  }
+
+  hasPermission(action: string): boolean {
+    return hasPermission(action, `${this.kind.permission}:`)
+  }
+
+  get mayCreate(): boolean {
+    return !this.kind.noCreate && this.hasPermission('create')
+  }
+
+  /** A row without a number was never audited, whatever it says. */
+  badges(row: DocumentRow): ListState[] {
+    const { states = usualStates, stateKey = 'state' } = this.kind
+    const state = keyOf(row[stateKey])
+    return states.filter(({ value }) => value === state || (value === 'NOAUDIT' && !row.no))
+  }
+
+  buttons(row: DocumentRow): RowButton[] {
+    const { buttons = [viewButton, editButton, deleteButton] } = this.kind
+    return buttons.filter(button => (button.shown?.(row) ?? true) && this.hasPermission(button.code))
+  }
+
+  get totals(): { label: string; text: string }[] {
+    const { rows } = this.list
+    const { totals = [countTotal(), amountTotal()] } = this.kind
+    return [
+      { label: '单据条数', text: String(rows.length) },
+      ...totals.map(({ label, key, show }) => ({ label, text: show(sum(rows, row => toNumber(row[key]))) })),
+    ]
+  }
+
+  private openEditor(query: string): void {
+    void push(`${this.screen.path.replace(/[^/]*$/, 'add')}?${query}`)
+  }
+
+  /** Opens a document to look at. */
+  showMsg(id: string): void {
+    this.openEditor(`id=${encodeURIComponent(id)}&show=1`)
+  }
+
+  /** Opens a document to edit, or a new one. */
+  addInventory(id = ''): void {
+    this.openEditor(`id=${encodeURIComponent(id)}`)
+  }
+
+  goBack(): void {
+    back()
+  }
+
+  async handleDelete(row: DocumentRow): Promise<void> {
+    if (!(await ask('是否删除该条数据？'))) return
+    const { defUrl = VOUCHERS, voucherType, remove } = this.kind
+    const request = () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType })
+    const reply = await masked('加载中', () => settled(request()))
+    if (!reply) return
+    if (Number(reply.status) !== 2000) {
+      toast(reply.message || '删除失败')
+      return
+    }
+    toast('删除成功')
+    await this.list.reload()
+  }
+}

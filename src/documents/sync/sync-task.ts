@@ -1,0 +1,140 @@
+import { Behaviour } from '@/common/behaviour'
+import { HttpClient, settled } from '@/common/http'
+import { type Numeric, toNumber } from '@/common/number-format'
+import { pollTask } from '@/common/poll-task'
+import { toast } from '@/platform/overlay'
+
+/** A shelf label's sending: `status` 0 under way, 1 done, 2 failed. */
+export interface LabelRow {
+  merchantName?: string
+  status?: number
+  name?: { key: string; text: string }
+  goodsCount?: Numeric
+}
+
+/** A scale's sending, with the same `status`. */
+export interface ScaleRow {
+  merchantName?: string
+  groupName?: string
+  status?: number
+  name?: string
+  ip?: string
+  goodsCount?: Numeric
+}
+
+/** What a document's changed prices concern, before anything is sent. */
+export interface SyncInfo {
+  elecTagCount?: Numeric
+  elecScaleCount?: Numeric
+  scaleGroupCount?: Numeric
+  syncPosCount?: Numeric
+  merchantCount?: Numeric
+  hasElecTag?: boolean
+  hasElecScale?: boolean
+  elecConfigList?: LabelRow[]
+  scaleList?: ScaleRow[]
+}
+
+interface SyncProgress {
+  /** Above 0 the task has something to tell, below 0 it has failed; else it is over. */
+  code?: number
+  /** 4 when finished. */
+  step?: number
+  dzjqState?: DeviceState
+  dzcState?: DeviceState
+  deviceCount?: number
+  clients?: { clientNo?: string; clientIp?: string; hostName?: string }[]
+  eleResult?: LabelRow[]
+  dzcResult?: ScaleRow[]
+}
+
+/** -1 failed, 1 under way, 2 done. */
+export type DeviceState = -1 | 1 | 2
+export type DeviceKind = 'tag' | 'scale'
+
+const FINISHED = 4
+const goesOn = ({ code = 0, step }: SyncProgress) => code > 0 && step !== FINISHED
+
+/** Sends a document's new prices to the stores' registers, shelf labels and scales, and follows the sending. */
+export class SyncTask extends Behaviour {
+  readonly chosen: Record<DeviceKind, boolean>
+  running = false
+  /** How often the server has told its progress. */
+  told = 0
+  labelState: DeviceState = 1
+  scaleState: DeviceState = 1
+  deviceCount = 0
+  clients: NonNullable<SyncProgress['clients']> = []
+  labels: LabelRow[]
+  scales: ScaleRow[]
+
+  constructor(
+    private readonly voucherId: string,
+    readonly info: SyncInfo,
+  ) {
+    super()
+    this.labels = info.elecConfigList ?? []
+    this.scales = info.scaleList ?? []
+    this.chosen = {
+      tag: info.hasElecTag === true && this.offers('tag'),
+      scale: info.hasElecScale === true && this.offers('scale'),
+    }
+  }
+
+  offers(kind: DeviceKind): boolean {
+    return toNumber(kind === 'tag' ? this.info.elecTagCount : this.info.elecScaleCount) !== 0
+  }
+
+  toggle(kind: DeviceKind): void {
+    if (this.offers(kind)) this.chosen[kind] = !this.chosen[kind]
+  }
+
+  async start(): Promise<void> {
+    this.running = true
+    const reply = await settled(
+      HttpClient.postJSON<string>('voucher/goodsAdjustPriceVouchers/syncPosScale', {
+        voucherId: this.voucherId,
+        hasElecScale: this.chosen.scale,
+        hasElecTag: this.chosen.tag,
+      }),
+    )
+    if (!this.running) return
+    const taskId = reply?.status === 2000 ? reply.content : undefined
+    const end = taskId
+      ? await pollTask<SyncProgress>({
+          tick: () => this.running,
+          ask: () => this.ask(taskId),
+          ended: progress => !goesOn(progress),
+        })
+      : undefined
+    if (!this.running) return
+    this.running = false
+    if (end && (end.code ?? 0) >= 0) {
+      toast('同步完成')
+      return
+    }
+    if (!end) this.labelState = this.scaleState = -1
+    toast((!taskId && reply?.message) || '同步失败')
+  }
+
+  /** Follows the sending no longer; the server goes on by itself. */
+  stop(): void {
+    this.running = false
+  }
+
+  private async ask(taskId: string): Promise<SyncProgress | undefined> {
+    const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
+    const reply = await settled(HttpClient.get<SyncProgress>(path, { taskId }))
+    const progress = reply?.status === 2000 ? reply.content : undefined
+    if (progress?.code && this.running) {
+      this.told++
+      this.labelState = progress.dzjqState ?? this.labelState
+      this.scaleState = progress.dzcState ?? this.scaleState
+      this.deviceCount = progress.deviceCount ?? 0
+      this.clients = progress.clients ?? []
+      this.labels = progress.eleResult ?? []
+      this.scales = progress.dzcResult ?? []
+    }
+    return progress
+  }
+}

@@ -1,0 +1,84 @@
+import { DateHelper, type DateValue, today } from '@/common/date-helper'
+import { countFormat, money } from '@/common/number-format'
+import { type DocumentRow, keyOf } from '@/common/voucher'
+
+export type Tone = 'faint' | 'good' | 'warning' | 'danger' | 'busy'
+
+export interface Word {
+  text: string
+  tone: Tone
+}
+
+/** One line of a card: a caption and its value, or words in colours of their own. */
+export interface CardRow {
+  label: string
+  text?: (row: DocumentRow) => unknown
+  words?: (row: DocumentRow) => readonly (Word | undefined)[]
+  /** The figures that the eye looks for first. */
+  strong?: boolean
+  shown?: (row: DocumentRow) => boolean
+}
+
+export const field = (label: string, key: string): CardRow => ({ label, text: row => row[key] })
+
+export const supplier = field('供应商', 'supplierName')
+
+/** The document's organisation with its warehouse. */
+export const place = (label: string): CardRow => ({
+  label,
+  text: row => `${row.merchantName ?? ''}（${row.warehouseName ?? ''}）`,
+})
+
+export const day = (label: string, key = 'orderTime'): CardRow => ({
+  label,
+  text: row => (row[key] ? new DateHelper(row[key] as DateValue).format() : ''),
+})
+
+export const countAndAmount = (label = '数量金额', count = countFormat, amount = 'amount'): CardRow => ({
+  label,
+  text: row => `${count(row.count)} / ${money(row[amount])}`,
+  strong: true,
+})
+
+/** When the document was made, and when it was approved. */
+export const times: CardRow = {
+  label: '',
+  text: ({ operatorTime, checkTime }) => [operatorTime, checkTime].filter(Boolean).join(' / '),
+}
+
+const person = (label: string, who: 'operator' | 'check'): CardRow => ({
+  label,
+  text: row => `${row[`${who}Name`] ?? ''}(${row[`${who}Time`] ?? ''})`,
+})
+export const madeBy = person('制单', 'operator')
+export const checkedBy = person('审核', 'check')
+
+/** How far a document has been checked against the supplier's statement, and how far it has been paid. */
+const reconciliation: Record<string, Word> = {
+  NORMAL: { text: '未对账', tone: 'faint' },
+  SETTLED_PARTIAL: { text: '部分对账', tone: 'warning' },
+  SETTLED: { text: '全部对账', tone: 'good' },
+}
+const settlement: Record<string, Word> = {
+  NORMAL: { text: '未结算', tone: 'faint' },
+  PAY_PARTIAL: { text: '部分结清', tone: 'warning' },
+  SETTLED: { text: '部分结清', tone: 'warning' },
+  PAYOFF: { text: '已结清', tone: 'good' },
+}
+export const reconciled = (row: DocumentRow) => reconciliation[keyOf(row.paymentState)]
+export const paid = (row: DocumentRow) => settlement[keyOf(row.paymentSettleState)]
+
+/**
+ * Whether an approved order has been taken up by a receipt. It can be until the end of its last day; that a perpetual one
+ * has run out is no alarm.
+ */
+export const acceptance = (expiredTone: Tone): CardRow => ({
+  label: '验收状态',
+  shown: row => keyOf(row.state) === 'AUDIT',
+  words({ useState, validityTime }) {
+    if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]
+    if (Number(useState) !== 0 || !validityTime) return []
+    const expired = new DateHelper(validityTime as DateValue).format() < today()
+    return [expired ? { text: '已过期', tone: expiredTone } : { text: '未使用', tone: 'faint' }]
+  },
+})

@@ -1,0 +1,81 @@
+import { Behaviour, shallow } from '@/common/behaviour'
+import { $http, type PagedContent, type Parameters, settled } from '@/common/http'
+import { masked } from '@/platform/overlay'
+
+/** One page of a list, or the reason why it didn't come. */
+export type PageReply<Row> = { rows: readonly Row[]; total?: number; last?: boolean } | { failure: string }
+
+/** "loadmore" when another page may be asked for, "nomore" after the last one, "failed" when a page can be tried again. */
+export type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
+
+/** Asks for a page, which the reply holds as a paged record or as its whole content. */
+export async function requestPage<Row>(path: string, query: Parameters): Promise<PageReply<Row>> {
+  const reply = await settled($http.get<PagedContent<Row> | Row[]>(path, query))
+  const { status, success, message, content } = reply ?? {}
+  if (success !== true && Number(status) !== 2000 && Number(status) !== 200) return { failure: message || '请求失败' }
+  const page = Array.isArray(content) ? { content } : content
+  return { rows: Array.isArray(page?.content) ? page.content : [], total: page?.total }
+}
+
+/** The rows of a reply that may as well be missing. */
+export const rowsOf = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in reply ? reply.rows : [])
+
+/**
+ * A list that the server gives page by page. One page is on its way at a time; a page number counts once its page has
+ * arrived, and pages of an earlier search are dropped. The rows of the last search stay until those of the next come.
+ */
+export class PagedList<Row> extends Behaviour {
+  rows = shallow<readonly Row[]>([])
+  total = 0
+  status: PagingStatus = 'loadmore'
+  /** Why the last page didn't come. */
+  failure = ''
+  private page = 0
+  private search = 0
+
+  constructor(
+    private readonly fetchPage: (page: number, size: number) => Promise<PageReply<Row>>,
+    readonly size: number,
+    private readonly maskText = '加载中',
+  ) {
+    super()
+  }
+
+  /** Whether there is nothing to show, and nothing on its way. */
+  get empty(): boolean {
+    return this.rows.length === 0 && this.status === 'nomore'
+  }
+
+  /** Asks for the first page anew. */
+  async reload(): Promise<void> {
+    this.search++
+    this.page = 0
+    await masked(this.maskText, () => this.load())
+  }
+
+  /** Asks for the next page, or again for one that failed. */
+  async more(): Promise<void> {
+    if (this.status === 'loadmore' || this.status === 'failed') await this.load()
+  }
+
+  private async load(): Promise<void> {
+    const search = this.search
+    const page = this.page + 1
+    this.status = 'loading'
+    const reply = await this.fetchPage(page, this.size)
+    if (search !== this.search) return
+    const earlier = page === 1 ? [] : this.rows
+    if ('failure' in reply) {
+      this.rows = earlier
+      if (page === 1) this.total = 0
+      this.failure = reply.failure
+      this.status = 'failed'
+      return
+    }
+    this.rows = [...earlier, ...reply.rows]
+    this.total = reply.total ?? (page === 1 ? 0 : this.total)
+    this.page = page
+    // a list that isn't paged comes whole, however long it is
+    this.status = reply.last || reply.rows.length !== this.size ? 'nomore' : 'loadmore'
+  }
+}

@@ -1,0 +1,101 @@
+import { Behaviour } from '@/common/behaviour'
+import type { Parameters } from '@/common/http'
+import { cleanDecimal } from '@/common/number-format'
+import { type DateRange, OWN_RANGE, presetRange, TODAY } from '@/common/time-preset'
+
+export type SearchValues = Record<string, string>
+
+/** One field of a search panel: typed, or chosen from a picker. */
+export interface SearchField {
+  /** Where the shown text is kept, and where the id or key of what was chosen. */
+  key: string
+  id?: string
+  placeholder: string
+  icon?: string
+  /** Takes a number with at most two decimals. */
+  number?: boolean
+  /** Shown only while the panel is expanded. */
+  folded?: boolean
+  hasClear?: boolean
+  enabled?: (values: SearchValues) => boolean
+  /** Lets the user choose; answers the id and the text. */
+  pick?: (values: SearchValues) => Promise<readonly [id: string | undefined, text: string | undefined] | undefined>
+}
+
+interface Options {
+  /** The range of days that the form opens with; null for a form without dates. */
+  preset?: number | null
+  /** What the fields hold at first, and again after a reset. */
+  values?: SearchValues
+}
+
+/**
+ * What the user searches by. Typing and choosing change nothing until "查询": pages, and reloads later on, use the copy
+ * that was taken then.
+ */
+export class SearchForm extends Behaviour {
+  values: SearchValues
+  range: DateRange
+  timeType: number
+  expanded = false
+  /** The search in force. Before the first one only the dates and what the fields held from the start count. */
+  applied: { values: Parameters; range: DateRange | undefined }
+
+  constructor(
+    readonly fields: readonly SearchField[],
+    private readonly options: Options = {},
+  ) {
+    super()
+    this.timeType = options.preset ?? TODAY
+    this.range = presetRange(this.timeType)
+    this.values = { ...options.values }
+    this.applied = this.copy()
+  }
+
+  get hasDates(): boolean {
+    return this.options.preset !== null
+  }
+
+  private copy() {
+    const filled = Object.entries(this.values).filter(([, value]) => value !== '')
+    return { values: Object.fromEntries(filled), range: this.hasDates ? { ...this.range } : undefined }
+  }
+
+  apply(): void {
+    // "今天" is the day on which the search is started
+    if (this.timeType !== OWN_RANGE) this.range = presetRange(this.timeType)
+    this.applied = this.copy()
+  }
+
+  /** Back to how the form opened. */
+  reset(): void {
+    const preset = this.options.preset ?? TODAY
+    this.values = { ...this.options.values }
+    this.timeType = preset
+    this.apply()
+  }
+
+  setTime(timeType: number, { start, end }: DateRange): void {
+    this.timeType = timeType
+    this.range = { start, end }
+  }
+
+  set(field: SearchField, text: string, id = ''): void {
+    this.values[field.key] = text
+    if (field.id) this.values[field.id] = id
+  }
+
+  /** Tidies a typed number up once the user has left its field. */
+  leave(field: SearchField): void {
+    if (field.number) this.set(field, cleanDecimal(this.values[field.key] ?? ''))
+  }
+
+  isEnabled(field: SearchField): boolean {
+    return field.enabled?.(this.values) ?? true
+  }
+
+  async pick(field: SearchField): Promise<void> {
+    const choice = await field.pick?.(this.values)
+    if (choice) this.set(field, choice[1] ?? '', choice[0])
+  }
+}

@@ -1,0 +1,195 @@
+import { $http, settled } from '@/common/http'
+import { countFormat, money, type Numeric, priceFormat, toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
+import { DocumentEditMixin } from '@/documents/editor/document-edit'
+import { date, handler, organisation, remark, text, warehouse } from '@/documents/editor/header-rows'
+import {
+  amount,
+  ControlGoodMixin,
+  type LineField,
+  type PopupChoice,
+  price,
+  quantity,
+} from '@/documents/goods/control-good'
+import type { Note } from '@/documents/goods/goods-entry'
+import { open } from '@/platform/dialogs'
+import { masked } from '@/platform/overlay'
+import { amountOf, lineAmount, sum } from '@/rules/amounts'
+import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
+import { SelectCustomer, SelectSupplier } from '@/select-model'
+
+/** The editor of a collection: what a store orders or returns, line by line through a centre or with a supplier. */
+export abstract class CollectEditMixin extends DocumentEditMixin {
+  /** What the names of its settings begin with. */
+  abstract readonly settingPrefix: 'purchaseCollect' | 'refundCollect'
+  /** The kinds of supplier that a line may name, separated by commas; all when not given. */
+  readonly supplierTypes: string | undefined = undefined
+  /** Whether a chosen partner's price is rounded to cents before it is multiplied. */
+  readonly centPrices: boolean = false
+
+  override readonly nextLabel = '下一步： 录入单据明细'
+
+  setting(name: 'DeliveryModeSetting' | 'UpdatePrice' | 'UpdateAmount'): unknown {
+    return this.settingForm[this.settingPrefix + name]
+  }
+
+  override pickerOptions() {
+    return { stockValue: 'stockCount' }
+  }
+
+  control(operation: LineOperation) {
+    return new CollectLine(this, operation)
+  }
+
+  /** Collecting moves no goods: a line has no place in the warehouse. */
+  override locationSides() {
+    return []
+  }
+
+  override get noteLines() {
+    return 1
+  }
+
+  override lineFigures(line: GoodsLine) {
+    return [countFormat(line.count), priceFormat(line.price), money(line.amount)] as const
+  }
+
+  override lineNotes(line: GoodsLine): Note[][] {
+    const mode = modeOf(line.goodsDeliveryMode)
+    if (!mode) return []
+    const partner =
+      mode.value === BY_CENTRE
+        ? { icon: 'iconcangkumianji', colour: '#3f5cdb', text: line.centreName || '--' }
+        : { icon: 'iconkehu2', colour: 'var(--background-deep)', text: line.supplierName || '--' }
+    return [[{ label: mode.text, ...partner }]]
+  }
+
+  /** Goods that a centre delivers are not paid here. */
+  override get totalAmount() {
+    return sum(this.tableData, line => (modeOf(line.goodsDeliveryMode)?.value === BY_CENTRE ? 0 : lineAmount(line)))
+  }
+
+  /** A save leaves the document's state to the server. */
+  protected override extras(): Partial<VoucherHeader> {
+    return { platform: 'XCX', state: this.form.state, count: this.totalCount, amount: this.totalAmount }
+  }
+}
+
+/** What is collected, for whom, and by whom. */
+export const collectedFor = (clearsLines: 'another' | 'never') => [
+  text('单据摘要', 'title', true),
+  organisation('采集机构'),
+  { ...warehouse('采集仓库', clearsLines), mark: undefined },
+  handler(),
+  date('采集日期'),
+  remark,
+]
+
+type Centre = Pick<GoodsLine, 'centreId' | 'centreNo' | 'centreName' | 'deliveryPrice'>
+
+export class CollectLine extends ControlGoodMixin<CollectEditMixin> {
+  readonly title = '设定采集商品'
+  override readonly countFromAmount = true
+
+  /** The centres that deliver the goods to the organisation; nothing when they could not be asked for. */
+  private centres: Promise<readonly Centre[] | undefined> | undefined
+
+  private async fetchCentres(): Promise<readonly Centre[] | undefined> {
+    const query = { orgId: this.page.form.merchantId, goodsId: this.goodMsg.goodsItemId }
+    const reply = await settled($http.get<readonly Centre[]>('goods/goods/selectGoodsCentres', query))
+    return reply?.status === 2000 ? reply.content : undefined
+  }
+
+  override start() {
+    const line = this.goodMsg
+    this.centres = this.fetchCentres()
+    if (this.isNew) Object.assign(line, startDelivery(line, this.page.setting('DeliveryModeSetting')))
+    line.goodsDeliveryMode = modeOf(line.deliveryMode)?.value ?? line.goodsDeliveryMode
+    line.amount ||= 0
+  }
+
+  private get mode() {
+    return modeOf(this.goodMsg.goodsDeliveryMode)
+  }
+
+  fields() {
+    const { page, mode } = this
+    const word = page.zeroTitle
+    const own = mode?.value === BY_STORE
+    const none = () => '--'
+    return [
+      quantity('count', `${word}数量`),
+      { ...price(own && Boolean(page.setting('UpdatePrice')), 'price', `${word}单价`), ...(!own && { show: none }) },
+      { ...amount(own && Boolean(page.setting('UpdateAmount'))), ...(!mode && { show: none }) },
+      { ...amount(false, 'stockCount', '库存数量') },
+    ]
+  }
+
+  override choices(): PopupChoice[] {
+    const { goodMsg: line, mode } = this
+    const given = modeOf(line.deliveryMode)
+    const choices: PopupChoice[] = [
+      { label: '供货模式', text: given?.text ?? '配送+自采' },
+      { label: '本次模式', text: mode?.text ?? '', pick: given ? undefined : () => this.pickMode() },
+    ]
+    if (mode?.value === BY_CENTRE) {
+      choices.push({ label: '供货机构', text: line.centreName ?? '', pick: () => this.pickCentre() })
+    } else if (mode) {
+      choices.push({ label: '供货机构', text: line.supplierName ?? '', pick: () => this.pickSupplier() })
+    }
+    return choices
+  }
+
+  private async pickMode(): Promise<void> {
+    const mode = await choose('采集配送模式', deliveryModes, ({ text }) => text)
+    if (!mode) return
+    this.goodMsg.goodsDeliveryMode = mode.value
+    // the figure that had the keypad may be fixed now
+    const [count] = this.fields()
+    if (count) this.bindFocus(count)
+  }
+
+  private async pickCentre(): Promise<void> {
+    const centres = await masked('加载中', async () => (await this.centres) ?? this.fetchCentres())
+    const centre = await choose('配送中心', centres ?? [], ({ centreName }) => centreName)
+    if (!centre) return
+    const { centreId, centreNo, centreName, deliveryPrice } = centre
+    this.takePartner({ centreId, centreNo, centreName }, deliveryPrice)
+  }
+
+  private async pickSupplier(): Promise<void> {
+    const { merchantId: orgId, warehouseId } = this.page.form
+    const row = await open(SelectSupplier, {
+      type: 'tiaojia',
+      types: this.page.supplierTypes,
+      goodId: this.goodMsg.goodsItemId,
+      orgId,
+      warehouseId,
+    })
+    if (row) this.takePartner({ supplierId: row.supplierId, supplierName: row.supplierName }, row.purchasePrice)
+  }
+
+  /** Whoever supplies the goods brings his price. */
+  private takePartner(partner: Partial<GoodsLine>, price: Numeric): void {
+    const counted = this.page.centPrices ? money(price) : price
+    Object.assign(this.goodMsg, partner, { price: price || 0, amount: amountOf(this.goodMsg.count, counted) })
+  }
+
+  /** A typed amount shows its price at once; without a quantity it waits, since one is worked out from it. */
+  protected override recompute(changed: LineField): void {
+    super.recompute(changed)
+    if (changed === 'amount' && toNumber(this.goodMsg.count) > 0) this.settle()
+  }
+
+  protected override refusal(): string | undefined {
+    if (!this.mode) return '请选择采集配送模式'
+    return this.mode.value === BY_STORE && !this.goodMsg.supplierName ? '请选择供应商' : undefined
+  }
+}
+
+/** Lets the user choose one of a few things by its name. */
+async function choose<T>(title: string, things: readonly T[], name: (thing: T) => string | undefined) {
+  const valueList = things.map((thing, at) => ({ text: name(thing), value: String(at) }))
+  const option = await open(SelectCustomer, { title, valueList })
+  return option && things[Number(option.value)]
+}

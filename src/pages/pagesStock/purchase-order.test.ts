@@ -1,0 +1,190 @@
+import { describe, expect, test } from 'vitest'
+import { DateHelper, today } from '@/common/date-helper'
+import { userInfo } from '@/common/session'
+import type { GoodsLine } from '@/common/voucher'
+import type { LineField } from '@/documents/goods/control-good'
+import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
+import { ContinueBookingOrder } from '@/pages/pagesStock/continueBookingOrder/edit'
+import { StockBookingOrder } from '@/pages/pagesStock/stockBookingOrder/edit'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { SelectMerchant, SelectSupplier } from '@/select-model'
+import { answer, openScreen, say, typeInto, useDesk } from '@/testing/desk'
+
+const desk = useDesk()
+
+const families = { 采购订货单: StockBookingOrder, 永续订货单: ContinueBookingOrder }
+const titles = Object.keys(families) as (keyof typeof families)[]
+
+const header = { merchantId: '111', warehouseId: '1111', supplierId: '2003', purchaseId: '3001' }
+const biscuits: GoodsLine = {
+  goodsId: '1003',
+  goodsItemId: '1043',
+  no: '100003',
+  name: '饼干',
+  ratio: 12,
+  supplierIds: '2003',
+}
+
+async function filled(title: keyof typeof families, lines: GoodsLine[] = []) {
+  const page = new families[title](openScreen('/pages/pagesStock/add'))
+  await page.init()
+  await page.apply({ header, lines })
+  return page
+}
+
+describe('the figures of an ordered line', () => {
+  const four = { ...biscuits, count: 4, price: 2.5, amount: 10 }
+  test.each<[string, GoodsLine, LineField, string[], Partial<GoodsLine>]>([
+    ['three at 2.50', four, 'count', ['3'], { count: '3', price: '2.5000', amount: '7.50' }],
+    [
+      'the price follows the rounded amount',
+      { ...four, price: 1.2345 },
+      'count',
+      ['3'],
+      { price: '1.2333', amount: '3.70' },
+    ],
+    ['a typed price', four, 'price', ['5.005'], { price: '5.0050', amount: '20.02' }],
+    ['a typed amount stays, and gives the price', four, 'amount', ['100'], { price: '25.0000', amount: '100' }],
+    ['also where it cannot be divided', { ...four, count: 3 }, 'amount', ['100'], { price: '33.3333', amount: '100' }],
+    [
+      'an amount gives a missing quantity',
+      { ...four, count: 0 },
+      'amount',
+      ['1', '11'],
+      { count: '4.4000', price: 2.5 },
+    ],
+    ['an emptied quantity comes back', four, 'count', ['7', ''], { count: 4, price: '2.5000', amount: '10.00' }],
+    ['a typed 0 is a quantity, and the price stays', four, 'count', ['0'], { count: '0', price: 2.5, amount: '0.00' }],
+  ])('%s', async (_, line, key, texts, figures) => {
+    for (const title of titles) {
+      const page = await filled(title, [line])
+      await typeInto(page.control({ item: line, type: 'edit', index: 0 }), key, ...texts, 'enter')
+      expect(page.tableData).toMatchObject([figures])
+    }
+  })
+
+  test('a typed amount outlives a tap on the quantity', async () => {
+    const page = await filled('采购订货单', [four])
+    const popup = page.control({ item: four, type: 'edit', index: 0 })
+    await typeInto(popup, 'amount', '100')
+    await typeInto(popup, 'count', 'enter')
+    expect(page.tableData).toMatchObject([{ count: 4, price: '25.0000', amount: '100' }])
+  })
+
+  test('asking for agreement while a figure is empty loses neither it nor the price', async () => {
+    const page = await filled('采购订货单', [four])
+    const popup = page.control({ item: four, type: 'edit', index: 0 })
+    await typeInto(popup, 'amount')
+    popup.agree()
+    expect(popup.goodMsg).toMatchObject({ price: '2.5000', amount: 10 })
+    await popup.changeValue('12')
+    expect(popup.goodMsg.amount).toBe('12')
+    await typeInto(popup, 'count', '3', 'enter')
+    expect(page.tableData).toMatchObject([{ price: '2.5000', amount: '7.50' }])
+  })
+
+  test('an order counts small units and shows the stock in the unit ordered; a perpetual one does neither', async () => {
+    const item = { ...biscuits, stockCount: 120, activityPrice: -1, newPurchasePrice: 2.5, purchasePrice: 3 }
+    const seen = titles.map(async title => {
+      const page = await filled(title)
+      const popup = page.control({ item, type: 'add', index: -1 })
+      popup.start()
+      const [stock] = popup.fields()
+      await typeInto(popup, 'count', '2', 'enter')
+      return [stock?.show(popup.goodMsg.stockCount), page.tableData[0]?.totalCount, page.tableData[0]?.price]
+    })
+    expect(await Promise.all(seen)).toEqual([
+      ['10.000', '24.0000', '2.5000'],
+      ['120.000', undefined, '2.5000'],
+    ])
+  })
+})
+
+test.each([
+  ['at prices that show as one', ['1.004', '1.001'], true, [{ price: '1.004', count: 3, totalCount: 36, amount: 3 }]],
+  ['at prices that differ', ['1.004', '1.006'], true, [{ count: '1' }, { count: '2' }]],
+  ['where the settings leave them apart', ['1', '1'], false, [{ count: '1' }, { count: '2' }]],
+])('lines of one goods %s', async (_, [first, second], purchaseOrderMerge, details) => {
+  storage.setJson('info', { ...userInfo(), settings: { ORDER_PRICE_ACCURACY: 2 } })
+  for (const title of titles) {
+    const page = await filled(title, [
+      { ...biscuits, price: first, count: '1', totalCount: '12.0000', amount: '1.00' },
+      { ...biscuits, price: second, count: '2', totalCount: '24.0000', amount: '2.00' },
+    ])
+    await page.apply({ settings: { purchaseOrderMerge } })
+    await page.saveOrder('NOAUDIT')
+    const { body } = (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1) ?? {}
+    expect(body.details).toMatchObject(details)
+    expect(body.details).toHaveLength(details.length)
+    expect(page.tableData).toHaveLength(details.length)
+  }
+})
+
+test('a supplier brings his price basis, and to an order the day on which he is paid', async () => {
+  for (const title of titles) {
+    const page = await filled(title, [{ ...biscuits, count: '1', price: '5' }])
+    const choose = (label: string) => page.selectDkRow(page.headerRows.find(row => row.label === label) as never)
+    const supplier = {
+      id: '2002',
+      name: '海蓝',
+      balanceMode: { key: 'OTHER' },
+      settlePeriod: 12,
+      storeInPrice: 'STOCK_COST',
+    }
+    const picked = choose('供应商')
+    await answer(SelectSupplier, supplier)
+    expect(await say(true)).toBe('切换供应商会清空单据明细，是否确认切换?')
+    await picked
+    expect([page.tableData.length, page.form.supplierId, page.settingForm.supPriceSetting]).toEqual([
+      0,
+      '2002',
+      'STOCK_COST',
+    ])
+    expect(page.form.paymentTime).toBe(title === '采购订货单' ? new DateHelper().add(12, 'days').format() : undefined)
+
+    await Promise.all([choose('订货机构'), answer(SelectMerchant, { id: '112', name: '解放路店' }), say(true)])
+    expect(page.form).toMatchObject({ merchantId: '112', warehouseId: '', supplierId: '', purchaseId: '' })
+  }
+})
+
+test('a new order is good for a week; a saved one keeps its last day', async () => {
+  const order = await filled('采购订货单', [{ ...biscuits, count: '3', price: '2.50', amount: '7.50' }])
+  expect(order.form.validityTime).toBe(new DateHelper().add(7, 'days').format())
+  await order.apply({ header: { validityTime: today() } })
+  await order.saveOrder('NOAUDIT')
+  expect([order.state, order.form.validityTime]).toEqual(['2', today()])
+  expect([order.lineFigures(order.tableData[0] ?? {}), order.totals[1]]).toEqual([
+    ['3.000', '2.5000', '7.50'],
+    { label: '金额合计', text: '7.50' },
+  ])
+})
+
+test("goods that aren't the supplier's are refused, or asked about, when they are chosen from the catalogue", async () => {
+  const page = await filled('采购订货单')
+  expect(await page.mayAdd({ ...biscuits, hasSupplierGoods: true })).toBe(true)
+  const [taken, question] = await Promise.all([page.mayAdd(biscuits), say(true)])
+  expect([taken, question]).toEqual([true, '该商品不属于当前供应商，确认要添加吗？'])
+  await page.apply({ settings: { purchaseLockSupplierGoods: true } })
+  expect([await page.mayAdd(biscuits), overlay.toast]).toEqual([false, '商品[饼干]，不属于当前供应商！'])
+})
+
+test('goods on their way are asked about before a save; who went on once is not asked again', async () => {
+  for (const title of titles) {
+    const page = await filled(title, [
+      { ...biscuits, count: '1', price: '5', amount: '5.00', noArrival: 1 },
+      { ...biscuits, goodsItemId: '1044', count: '1', price: '5', amount: '5.00', supplierIds: '2001' },
+    ])
+    const [asked] = await Promise.all([answer(SupNoEqGoods), page.saveOrder('NOAUDIT')])
+    expect(asked.title).toBe('下列商品存在未到货记录，您是否确认继续向此供应商订货')
+    expect(asked.tableData).toMatchObject([{ noArrival: 1 }])
+    expect(page.selectId).toBe('')
+
+    await Promise.all([answer(SupNoEqGoods, true), page.saveOrder('NOAUDIT')])
+    expect(page.state).toBe('2')
+    const audited = page.saveOrder('AUDIT')
+    expect(await say(true)).toContain('确定审核')
+    await audited
+    expect(page.state).toBe('3')
+  }
+})

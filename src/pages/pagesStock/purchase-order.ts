@@ -1,0 +1,91 @@
+import { countFormat, priceFormat } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  handler,
+  handlerFields,
+  organisation,
+  priceSetting,
+  type SupplierTerms,
+  supplier,
+  warehouse,
+  warehouseFields,
+} from '@/documents/editor/header-rows'
+import { PurchaseEditMixin } from '@/documents/editor/purchase-edit'
+import { PurchaseLineMixin } from '@/documents/editor/purchase-line'
+import { amount, price, quantity } from '@/documents/goods/control-good'
+import type { Note } from '@/documents/goods/goods-entry'
+import { fromSmallUnits } from '@/rules/amounts'
+import { mergeLines } from '@/rules/merging'
+
+/** The editor of an order to a supplier, whether it is received once or again and again. */
+export abstract class PurchaseOrderMixin extends PurchaseEditMixin {
+  override readonly titleList = ['商品信息/数量', '单价', '金额小计'] as const
+  override readonly nextLabel = '下一步： 录入单据明细'
+  override readonly zeroTitle = '订货'
+  protected override readonly stateAfterFailedAudit = '1'
+  readonly lockSetting = 'purchaseLockSupplierGoods'
+  readonly source = 5
+  readonly fetchHint = '请选择供应商和订货仓库后操作'
+  /** The lines' field for their quantity in small units. Where there is one, the stock is shown in the unit ordered. */
+  abstract readonly smallUnit: 'totalCount' | undefined
+
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择组织机构'],
+    ['supplierId', '请选择供货商'],
+    ['warehouseId', '请选择订货仓库'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks: readonly Check[] = [
+    ['supplierId', '请选择供应商'],
+    ['warehouseId', '请选择仓库'],
+    ['type', '请选择单据类型'],
+  ]
+
+  /** Ordered goods lie nowhere yet. */
+  override locationSides() {
+    return []
+  }
+
+  /** Lines of one goods that show the same price go out as one, where the settings want it. */
+  protected override sentLines(): readonly GoodsLine[] {
+    if (!this.settingForm.purchaseOrderMerge) return this.tableData
+    return mergeLines(this.tableData, line => `${line.goodsItemId}-${priceFormat(line.price)}`, ['count', 'amount'])
+  }
+
+  override get totals(): Note[] {
+    return super.totals.map(total => ({ ...total, label: `${total.label}合计` }))
+  }
+
+  control(operation: LineOperation) {
+    return new PurchaseOrderLine(this, operation)
+  }
+}
+
+const supplierFields = ['supplierId', 'supplierName', 'supplierNo'] as const
+
+/** Who orders, where to, from whom, and at what price. */
+export const orderedFrom = (terms?: SupplierTerms) => [
+  organisation('订货机构', { clears: [...warehouseFields, ...handlerFields, ...supplierFields] }),
+  { ...warehouse('订货仓库', 'never'), mark: undefined },
+  supplier(terms),
+  handler(),
+  priceSetting('订货单价'),
+]
+
+class PurchaseOrderLine extends PurchaseLineMixin<PurchaseOrderMixin> {
+  readonly title = '设定订货商品'
+  override readonly smallUnit = this.page.smallUnit
+  override readonly tapReplaces = true
+
+  fields() {
+    const { purchaseOrderUpdatePrice, purchaseOrderUpdateAmount } = this.page.settingForm
+    const inStock = (count: unknown) => (this.smallUnit && fromSmallUnits(count, this.goodMsg.ratio)) ?? count
+    return [
+      { ...quantity('stockCount', '库存数量', false), show: (count: unknown) => countFormat(inStock(count)) },
+      quantity('count', '订货数量'),
+      price(Boolean(purchaseOrderUpdatePrice), 'price', '订货单价'),
+      amount(Boolean(purchaseOrderUpdateAmount)),
+    ]
+  }
+}

@@ -1,0 +1,30 @@
+import { amount, ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
+
+/** The popup of a stock document's line. Its price starts from the goods' stock cost. */
+abstract class StockLine extends ControlGoodMixin {
+  /** "入库数量" */
+  abstract readonly countLabel: string
+  override readonly smallUnit = 'adjustCount'
+
+  override start() {
+    this.startPrice(this.goodMsg.stockCost)
+  }
+}
+
+/** Goods that come into a warehouse, at a price that the user may name. */
+export abstract class StockInLine extends StockLine {
+  override readonly needsDate = true
+
+  fields() {
+    return [quantity('count', this.countLabel), quantity('adjustCount', '小单位数量'), price(), amount()]
+  }
+}
+
+/** Goods that leave a warehouse, at what they or their batch have cost. */
+export abstract class StockOutLine extends StockLine {
+  override readonly batchPrice = true
+
+  fields() {
+    return [quantity('count', this.countLabel), quantity('adjustCount', '小单位数量', false), price(false), amount()]
+  }
+}

@@ -1,0 +1,45 @@
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  batchOut,
+  date,
+  type HeaderRow,
+  handler,
+  organisation,
+  remark,
+  text,
+  warehouse,
+} from '@/documents/editor/header-rows'
+
+/**
+ * The header of goods that come into a warehouse or leave it for a reason. What happens to them names its rows:
+ * "报损" gives "报损机构", "报损仓库", "报损日期", "报损人" and "报损原因".
+ */
+const stockRows = (deed: string, place: readonly HeaderRow[]): readonly HeaderRow[] => [
+  organisation(`${deed}机构`),
+  ...place,
+  date(`${deed}日期`),
+  handler(),
+  text(`${deed}人`, 'subName'),
+  text(`${deed}原因`, 'subReason'),
+  remark,
+  attachments,
+]
+
+export const stockInRows = (deed: string, clearsLines?: Parameters<typeof warehouse>[1]) =>
+  stockRows(deed, [warehouse(`${deed}仓库`, clearsLines)])
+export const stockOutRows = (deed: string) => stockRows(deed, [warehouse(`${deed}仓库`), batchOut()])
+
+/** What the goods' entry needs of such a header. */
+export const stockChecks: readonly Check[] = [
+  ['merchantId', '请选择机构'],
+  ['warehouseId', '请选择仓库'],
+  ['purchaseId', '请选择经手人'],
+]
+
+/** Rows whose choices are final once the document has its number. What is typed stays open. */
+export const untilNumbered = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
+  rows.map(row => {
+    const { pick, enabled = () => true } = row
+    return pick ? { ...row, enabled: page => !page.form.no && enabled(page) } : row
+  })

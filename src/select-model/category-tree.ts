@@ -1,0 +1,13 @@
+import type { Parameters } from '@/common/http'
+import { requestPage } from '@/lists/paged-list'
+import type { CategoryNode } from './rows'
+
+/** The categories below `parentId`, or the top ones. */
+export const fetchCategories = (query: Parameters) =>
+  requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query)
+
+export type CategoryChoice = Omit<CategoryNode, 'children'>
+
+export function choiceOf({ parentIds, parentId, no, name, hasChildren, id, level }: CategoryNode): CategoryChoice {
+  return { parentIds, parentId, no, name, hasChildren, id, level }
+}

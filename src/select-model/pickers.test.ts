@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest'
+import { DateHelper, today } from '@/common/date-helper'
+import { LAST_WEEK } from '@/common/time-preset'
+import { overlay } from '@/platform/overlay'
+import { answer, useDesk } from '@/testing/desk'
+import { GoodsPicker } from './goods-picker'
+import { Picker } from './picker'
+import { SelectWarehouse } from './pickers'
+import type { OrganisationRow } from './rows'
+import { orderSearch } from './search-fields'
+import { type TickKind, TickPicker } from './tick-picker'
+
+const desk = useDesk()
+
+const organisations: TickKind<OrganisationRow> = {
+  title: '选择组织机构',
+  url: 'organization/branchs/getOrganizations',
+  query: { superiorOrg: 2 },
+  fields: [{ key: 'keyword', placeholder: '' }],
+  preset: null,
+  many: true,
+  same: row => row.no,
+  check: rows => (rows.length === 0 ? '请选择调价机构' : undefined),
+}
+
+test('ticks live through paging and searching, and what was chosen earlier is never lost', async () => {
+  const gone = { id: 'x', no: 'closed store', name: '' }
+  const known = { id: 'old record', no: '0002', name: '' }
+  const picker = new TickPicker({ ...organisations, chosen: [gone, known] })
+  await picker.list.reload()
+  const [first, second] = picker.list.rows
+  picker.tick(first!)
+  await picker.list.more()
+  const last = picker.list.rows.at(-1)!
+  picker.tick(last)
+
+  picker.form.values.keyword = first!.name
+  picker.form.apply()
+  await picker.list.reload()
+  expect(picker.list.rows).toHaveLength(1)
+  expect(picker.confirm()?.map(row => row.no)).toEqual([gone.no, '0002', last.no, first!.no])
+
+  picker.form.reset()
+  await picker.list.reload()
+  expect(picker.confirm()).toEqual([gone, last, first, second])
+  for (const row of picker.choice) picker.tick(row)
+  expect(picker.confirm()).toBeUndefined()
+  expect(overlay.toast).toBe('请选择调价机构')
+})
+
+test('where one document is chosen, a tick takes the place of the last one and stays when tapped again', async () => {
+  const picker = new TickPicker({ ...organisations, many: false, refuses: row => row.no === '0003' })
+  await picker.list.reload()
+  const [first, second, third] = picker.list.rows
+  for (const row of [first, second, second, third]) picker.tick(row!)
+  expect(picker.choice).toEqual([second])
+})
+
+test('earlier documents are searched by the fields that their picker names, those of the last week at first', async () => {
+  const { fields, noDates } = orderSearch('showTime,showInput')
+  expect([fields.map(field => field.key), noDates]).toEqual([['keyword'], false])
+  expect(orderSearch('showSupplier')).toMatchObject({ fields: [{ id: 'supplierId' }], noDates: true })
+
+  const picker = new TickPicker({ ...organisations, fields: orderSearch().fields, preset: LAST_WEEK })
+  const [number, warehouse] = picker.form.fields
+  picker.form.set(number!, 'PF1')
+  await Promise.all([picker.form.pick(warehouse!), answer(SelectWarehouse, { id: '1111', name: '门店仓' })])
+  picker.form.apply()
+  await picker.list.reload()
+  const [request] = await desk.requests('getOrganizations')
+  expect(request?.query).toEqual({
+    ...{ 'page.pn': '1', 'page.size': '20', superiorOrg: '2' },
+    ...{ startTime: new DateHelper().subtract(7, 'day').format(), endTime: today() },
+    ...{ keyword: 'PF1', warehouseId: '1111', warehouseName: '门店仓' },
+  })
+})
+
+test('a whole or fixed list comes once, however long it is, and is searched on the phone', async () => {
+  const fixed = Array.from({ length: 50 }, (_, at) => ({ name: `仓库${at}` }))
+  const filter = (row: { name: string }, keyword: string) => row.name.includes(keyword)
+  const picker = new Picker({ title: '', url: '', query: () => ({}), fixed, filter, text: row => ({ head: row.name }) })
+  await picker.list.reload()
+  await picker.list.more()
+  expect(picker.list.rows).toHaveLength(50)
+  picker.keyword = '仓库4'
+  await picker.list.reload()
+  expect(picker.list.rows).toHaveLength(11)
+})
+
+test('goods: by category and supplier; stopped, disabled and blocked ones are refused', async () => {
+  const goods = new GoodsPicker({
+    tableMap: { 100001: '饼干' },
+    errorState: 'STOPBUY',
+    searchForm: { orderSupplierId: '2001', orderSupplierName: '云岭食品' },
+    accept: async row => row.no !== '100001',
+  })
+  await goods.start()
+  expect(goods.supplier).toEqual({ id: '2001', name: '云岭食品' })
+  await goods.chooseCategory(goods.tops[0]!.id)
+  goods.chooseChip(goods.chips[0]!.id)
+  goods.chooseSupplier({ id: '', name: '' })
+  const queries = (await desk.requests('goods/selectGoods')).map(({ query }) => [query.supplierId, query.categoryId])
+  expect(queries.slice(0, 2)).toEqual([
+    ['2001', undefined],
+    ['2001', goods.tops[0]!.id],
+  ])
+
+  const row = (state: string, more = {}) => ({
+    id: '1',
+    no: '100001',
+    name: '',
+    state: { key: state, text: '' },
+    ...more,
+  })
+  const refused = ['NORMAL', 'DISABLED', 'STOPBUY', 'STOPSALE'].map(state => goods.refuses(row(state)))
+  expect(refused).toEqual([false, true, true, false])
+  expect(goods.refuses(row('NORMAL', { enableSelect: false }))).toBe(true)
+  expect(goods.isUsed(row('NORMAL'))).toBe(true)
+  expect(await Promise.all([goods.accepts(row('NORMAL')), goods.accepts(row('NORMAL', { no: '2' }))])).toEqual([
+    false,
+    false,
+  ])
+  expect(await goods.accepts(row('NORMAL', { no: '2' }))).toBe(true)
+})

@@ -1,0 +1,106 @@
+import type { Numeric } from '@/common/number-format'
+import type { Enumerated, GoodsLine, LocationManage } from '@/common/voucher'
+
+/** What every record of a picker carries. The row is handed back whole, with whatever else the server sent. */
+interface Row {
+  id: string
+  no: string
+  name: string
+  state?: Enumerated
+}
+
+export interface OrganisationRow extends Row {
+  merchantId?: string
+  branchType?: Enumerated
+  groupName?: string
+}
+
+export interface WarehouseRow extends Row {
+  locationManage?: LocationManage
+  hasBatch?: boolean
+  /** "BO": outgoing batches are picked freely. */
+  batchOutWay?: Enumerated | string
+}
+
+export type EmployeeRow = Row
+
+export interface NamedRow {
+  id: string
+  name: string
+}
+
+export interface SupplierRow extends Row {
+  type?: Enumerated
+  settlePeriod?: Numeric
+  balanceMode?: Enumerated | string
+  /** What prices of goods taken in from this supplier, and of goods returned to him, start from. */
+  storeInPrice?: Enumerated | string
+  storeOutPrice?: Enumerated | string
+  deliveryPeriod?: Numeric
+
+  /** A supplier of one goods comes with these names instead, and with his price. */
+  supplierId?: string
+  supplierName?: string
+  supplierNo?: string
+  supplierType?: Enumerated | string
+  purchasePrice?: Numeric
+}
+
+/** A goods as it becomes a document's line. */
+export interface GoodsRow extends GoodsLine {
+  id: string
+  no: string
+  name: string
+  state?: Enumerated
+  enableSelect?: boolean
+}
+
+export interface CategoryNode extends NamedRow {
+  no: string
+  parentId: string
+  /** The ids of the categories above it. */
+  parentIds: string
+  level: number
+  hasChildren: boolean
+  children?: readonly CategoryNode[]
+}
+
+export interface BatchRow {
+  id: string
+  batchNo: string
+  /** What is left of the batch. */
+  count: Numeric
+  /** Its cost. */
+  price: Numeric
+  voucherId: string
+  voucherNo: string
+  voucherType: string
+  productTime?: string
+  qualityPeriod?: Numeric
+  supplierName?: string
+}
+
+export interface LocationRow extends Row {
+  /** How much of the goods lies there. */
+  count?: Numeric
+  goodsId?: string
+}
+
+export interface ClienteleRow extends Row {
+  linker?: string
+  phone?: string
+  planName?: string
+  planType?: Enumerated | string
+  planAppoint?: string
+  planDiscount?: Numeric
+  planLadder?: Numeric
+  pointType?: Enumerated | string
+}
+
+/** One choice of a fixed list. */
+export interface Option {
+  text?: string
+  value?: string
+  key?: string
+  name?: string
+}

@@ -1,0 +1,113 @@
+import type { Parameters } from '@/common/http'
+import type { SearchField } from '@/lists/search-form'
+import { open } from '@/platform/dialogs'
+import { buyFrom, type Option, SelectCustomer, SelectMerchant, SelectSupplier, SelectWarehouse } from '.'
+
+/** The document's number, under the name by which the list searches for it. */
+export const documentNo = (key: 'no' | 'keyword' | 'orderNo' = 'no'): SearchField => ({
+  key,
+  placeholder: '请输入单据编号',
+})
+
+interface Names {
+  placeholder?: string
+  /** The picker's title, where it isn't the label. */
+  title?: string
+  /** The fields that take the id and the name: "org" stands for `orgId` and `orgName`. */
+  name?: string
+  folded?: boolean
+  enabled?: SearchField['enabled']
+}
+
+export function organisationField(
+  label: string,
+  { placeholder = `请选择${label}`, title = label, name = 'org', folded, enabled }: Names = {},
+  query: { superiorOrg?: number; orgType?: string; searchable?: Parameters } = { superiorOrg: 2 },
+): SearchField {
+  return {
+    key: `${name}Name`,
+    id: `${name}Id`,
+    placeholder,
+    icon: 'iconcangkumianji',
+    folded,
+    enabled,
+    async pick() {
+      const row = await open(SelectMerchant, { title, ...query })
+      return row && [row.id, row.name]
+    },
+  }
+}
+
+/** A warehouse of the organisation that was chosen in the field before. */
+export function warehouseField(
+  label: string,
+  { placeholder = `请选择${label}`, title, name = 'warehouse', folded = true, enabled }: Names = {},
+  organisation = 'orgId',
+): SearchField {
+  return {
+    key: `${name}Name`,
+    id: `${name}Id`,
+    placeholder,
+    icon: 'iconkucun1',
+    folded,
+    enabled: values => Boolean(values[organisation]) && (enabled?.(values) ?? true),
+    async pick(values) {
+      const row = await open(SelectWarehouse, { title, merchantId: values[organisation] })
+      return row && [row.id, row.name]
+    },
+  }
+}
+
+export function supplierField({
+  types = buyFrom.types,
+  errorState,
+}: {
+  types?: string
+  errorState?: string
+} = {}): SearchField {
+  return {
+    key: 'supplierName',
+    id: 'supplierId',
+    placeholder: '请选择供应商',
+    icon: 'iconkehu2',
+    folded: true,
+    async pick() {
+      const row = await open(SelectSupplier, { types, errorState })
+      return row && [row.id, row.name]
+    },
+  }
+}
+
+/** One of a few options, "state" standing for `state` and `stateText`. The list may be filled later on. */
+export function optionField(
+  title: string,
+  valueList: readonly Option[],
+  { placeholder = `请选择${title}`, name = 'state', folded = true }: Names = {},
+): SearchField {
+  return {
+    key: `${name}Text`,
+    id: name,
+    placeholder,
+    icon: 'icondingdan',
+    folded,
+    hasClear: true,
+    async pick() {
+      const option = await open(SelectCustomer, { title, valueList })
+      return option && [option.value ?? option.key, option.text]
+    },
+  }
+}
+
+/**
+ * The search of pickers that list documents of every organisation: the fields that `searchKey` names among "showInput",
+ * "showWarehouse", "showSupplier" and "showTime", all of them when it names none.
+ */
+export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: boolean } {
+  const shows = (name: string) => !searchKey || searchKey.split(',').includes(name)
+  const fields: [name: string, field: SearchField][] = [
+    ['showInput', { key: 'keyword', placeholder: '请输入单据号' }],
+    ['showWarehouse', { ...warehouseField('仓库', { folded: false }), enabled: undefined }],
+    ['showSupplier', { ...supplierField({ types: '' }), folded: false }],
+  ]
+  return { fields: fields.filter(([name]) => shows(name)).map(([, field]) => field), noDates: !shows('showTime') }
+}

@@ -1,0 +1,83 @@
+import { Behaviour, shallow } from '@/common/behaviour'
+import type { Parameters } from '@/common/http'
+import { PagedList, requestPage } from '@/lists/paged-list'
+import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
+import { toast } from '@/platform/overlay'
+import { LOADING } from './picker'
+
+export interface TickKind<Row> {
+  title: string
+  url: string
+  /** What the server is asked for besides the search; fields of the search panel replace those of the same name. */
+  query: Parameters
+  fields: readonly SearchField[]
+  /** What the search panel starts with. */
+  values?: SearchValues
+  /** The range of days that it opens with; null when the list knows no dates. */
+  preset: number | null
+  /** Sends the days with their first and last second. */
+  wholeDays?: boolean
+  /** What tells one row from another. */
+  same: (row: Row) => string
+  /** What was chosen earlier: ticked at first, and handed back even if its rows never come. */
+  chosen?: readonly Row[]
+  /** Several rows may be ticked; otherwise a tick takes the place of the last one. */
+  many?: boolean
+  /** A tap ends the picker with that row. */
+  atOnce?: boolean
+  refuses?: (row: Row) => boolean
+  /** What is wrong with a choice. */
+  check: (rows: readonly Row[]) => string | undefined
+  /** The caption of the number of all rows, shown beside the number of the ticked ones. */
+  totalLabel?: string
+}
+
+/** A paged list whose rows are ticked. Ticks live through paging and searching. */
+export class TickPicker<Row> extends Behaviour {
+  readonly form: SearchForm
+  readonly list: PagedList<Row>
+  ticked: ReadonlyMap<string, Row> = shallow(new Map())
+
+  constructor(readonly kind: TickKind<Row>) {
+    super()
+    const { fields, preset, values, chosen = [], same } = kind
+    this.form = new SearchForm(fields, { preset, values })
+    this.list = new PagedList<Row>((page, size) => this.fetchPage(page, size), 20, LOADING)
+    this.ticked = new Map(chosen.map(row => [same(row), row]))
+  }
+
+  private fetchPage(page: number, size: number) {
+    const { url, query, wholeDays } = this.kind
+    const { values, range } = this.form.applied
+    const [from, to] = wholeDays ? [' 00:00:00', ' 23:59:59'] : ['', '']
+    const days = range && { startTime: range.start + from, endTime: range.end + to }
+    return requestPage<Row>(url, { 'page.pn': page, 'page.size': size, ...days, ...query, ...values })
+  }
+
+  isTicked(row: Row): boolean {
+    return this.ticked.has(this.kind.same(row))
+  }
+
+  tick(row: Row): void {
+    const { many, same, refuses } = this.kind
+    if (refuses?.(row)) return
+    const ticked = new Map(many ? this.ticked : [])
+    if (!ticked.delete(same(row))) ticked.set(same(row), row)
+    this.ticked = ticked
+  }
+
+  /** The ticked rows: those of the list as they are now, in its order, after those that it doesn't hold. */
+  get choice(): Row[] {
+    const listed = this.list.rows.filter(row => this.isTicked(row))
+    const seen = new Set(listed.map(this.kind.same))
+    return [...[...this.ticked].filter(([key]) => !seen.has(key)).map(([, row]) => row), ...listed]
+  }
+
+  /** The choice, unless something is wrong with it. */
+  confirm(): Row[] | undefined {
+    const rows = this.choice
+    const refusal = this.kind.check(rows)
+    if (refusal) toast(refusal)
+    return refusal ? undefined : rows
+  }
+}
