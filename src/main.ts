@@ -2,15 +2,22 @@ import { createApp } from 'vue'
 import App from './App.vue'
 import { settings } from './common/settings'
 import { launch, show } from './common/start-up'
+import SignIn from './pages/index/index.vue'
 import { listenForBackKey } from './platform/back-key'
 import { relaunch, setUpNavigation } from './platform/navigation'
 import { runtime } from './platform/runtime'
 import { storage } from './platform/storage'
-import { findRoute } from './routes'
 import './styles/base.css'
 
 storage.set('requestUrl', settings.serverAddress)
-setUpNavigation({ findRoute, leaveApp: () => runtime.quit() })
+const SIGN_IN = '/pages/index/index'
+const routes = () => import('./routes')
+setUpNavigation({
+  // the first screen comes with the app itself; the table of all others grows with them
+  findRoute: async path =>
+    path === SIGN_IN ? { title: '登录', load: async () => SignIn } : (await routes()).findRoute(path),
+  leaveApp: () => runtime.quit(),
+})
 listenForBackKey()
 
 async function start(): Promise<void> {
@@ -19,9 +26,10 @@ async function start(): Promise<void> {
   void launch()
   runtime.onShow(() => void show())
   await show()
-  await relaunch('/pages/index/index')
+  await relaunch(SIGN_IN)
   // until now the page shows the start screen of index.html
   createApp(App).mount('#app')
+  void routes()
 }
 
 void start()

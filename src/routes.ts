@@ -1,5 +1,6 @@
 import type { Component } from 'vue'
-import SignIn from '@/pages/index/index.vue'
+import type { EditorClass } from '@/documents/editor/screen'
+import type { ListKind } from '@/documents/list/document-list'
 import type { Route } from '@/platform/navigation'
 
 /** The titles of each function folder's list ("index") and editor ("add"); undefined where there is no such screen. */
@@ -112,20 +113,37 @@ export const titles: ReadonlyMap<string, string> = new Map([
   ),
 ])
 
-// the first screen comes with the app itself, every other one when it is opened
-const built: Record<string, (() => Promise<{ default: Component }>) | undefined> = {
-  ...import.meta.glob<{ default: Component }>([
-    './pages/**/{index,add,agreeIndex,menu,explain,dataTable,bigGoods,goodsAdd,show}.vue',
-    '!./pages/index/index.vue',
-  ]),
-  './pages/index/index.vue': async () => ({ default: SignIn }),
+type Modules<T> = Record<string, (() => Promise<{ default: T }>) | undefined>
+
+/** Screens that draw themselves. */
+const drawn: Modules<Component> = import.meta.glob<{ default: Component }>([
+  './pages/**/{index,add,agreeIndex,menu,explain,dataTable,bigGoods,goodsAdd,show}.vue',
+  '!./pages/index/index.vue',
+])
+/** What a function's list shows, and the class of its editor: the shared screens draw them. */
+const lists: Modules<ListKind> = import.meta.glob<{ default: ListKind }>('./pages/**/index.ts')
+const editors: Modules<EditorClass> = import.meta.glob<{ default: EditorClass }>('./pages/**/add.ts')
+
+async function load(path: string): Promise<Component> {
+  const folder = `.${path.slice(0, path.lastIndexOf('/'))}`
+  const own = drawn[`.${path}.vue`]
+  const list = lists[`${folder}/index.ts`]
+  const editor = editors[`.${path}.ts`]
+  if (own) return (await own()).default
+  if (list && path.endsWith('/index')) {
+    const [{ default: kind }, { listScreen }] = await Promise.all([list(), import('@/documents/list/screen')])
+    return listScreen(kind)
+  }
+  if (list && editor) {
+    const screen = import('@/documents/editor/screen')
+    const [{ default: Editor }, { default: kind }, { editorScreen }] = await Promise.all([editor(), list(), screen])
+    return editorScreen(Editor, kind)
+  }
+  return (await import('@/components/NotBuilt.vue')).default
 }
-const notBuilt = () => import('@/components/NotBuilt.vue')
 
 /** The screen of a path. One whose function is not built yet shows its title over the empty-state block. */
 export function findRoute(path: string): Route | undefined {
   const title = titles.get(path)
-  if (title === undefined) return undefined
-  const load = built[`.${path}.vue`] ?? notBuilt
-  return { title, load: async () => (await load()).default }
+  return title === undefined ? undefined : { title, load: () => load(path) }
 }

@@ -1,6 +1,6 @@
 import { inTime } from '@/platform/in-time'
 import { currentScreen, relaunch } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { showMask, toast } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import { clearSession } from './session'
 import { settings } from './settings'
@@ -32,6 +32,10 @@ function filled(data: Parameters): Parameters {
     ),
   )
 }
+
+/** Whether a reply is the server's own word. A gateway on the way to it may answer with a record too: of an `error`. */
+const isEnvelope = <T>(reply: ResponseEnvelope<T> | undefined): reply is ResponseEnvelope<T> =>
+  typeof reply === 'object' && !('error' in reply)
 
 function formEncoded(data: Parameters): string {
   const text = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value))
@@ -72,7 +76,7 @@ export const HttpClient = {
       throw new RequestLost()
     })
     const envelope = parseJson<ResponseEnvelope<T>>(text)
-    if (!envelope || typeof envelope !== 'object') return { message: '请求失败' }
+    if (!isEnvelope(envelope)) return { message: '请求失败' }
     if (Number(envelope.status) === 4010) endSession(session['X-Access-Token'] ?? '')
     return envelope
   },
@@ -117,6 +121,20 @@ export async function settled<T>(request: Promise<T>): Promise<T | undefined> {
     if (error instanceof RequestLost) return undefined
     throw error
   }
+}
+
+/**
+ * Waits for an answer with the screen held back. A wait that only reads can be given up with the back key: nothing comes
+ * then, as when the reply was lost.
+ */
+export function reading<T>(text: string, request: () => Promise<T>): Promise<T | undefined> {
+  return new Promise((resolve, reject) => {
+    const end = showMask(text, () => {
+      end()
+      resolve(undefined)
+    })
+    settled(request()).then(resolve, reject).finally(end)
+  })
 }
 
 /** The full address of a server path, for pictures and downloads. */

@@ -1,9 +1,11 @@
-/** How often a refused poll is asked again before the task counts as ended without an outcome. */
-const REFUSALS = 10
+import { type ResponseEnvelope, settled } from './http'
+
+/** After so many answers in a row that know of no progress, a task counts as ended without an outcome. */
+const UNKNOWN = 10
 
 export interface Poll<T> {
-  /** Asks for the progress; nothing when the reply was lost or refused. */
-  ask: () => Promise<T | undefined>
+  /** Asks for the progress. */
+  ask: () => Promise<ResponseEnvelope<T>>
   ended: (progress: T) => boolean
   /** Called before each poll; false stops the polling. */
   tick: () => boolean
@@ -11,16 +13,19 @@ export interface Poll<T> {
 
 /**
  * Follows a task of the server: one poll at a time, each a second after the reply to the last. A lost poll says nothing
- * of the task, so it is asked again. Nothing is returned when the polling was stopped or no outcome is to be had.
+ * of the task, so it is asked again, however often. Nothing is returned when the polling was stopped or no outcome is to
+ * be had.
  */
 export async function pollTask<T>({ ask, ended, tick }: Poll<T>): Promise<T | undefined> {
-  for (let refusals = 0; refusals < REFUSALS; ) {
+  for (let unknown = 0; unknown < UNKNOWN; ) {
     await new Promise(resolve => setTimeout(resolve, 1000))
     if (!tick()) return undefined
-    const progress = await ask()
-    if (progress === undefined) refusals++
+    const reply = await settled(ask())
+    if (reply?.status === undefined) continue
+    const progress = Number(reply.status) === 2000 ? reply.content : undefined
+    if (!progress) unknown++
     else if (ended(progress)) return progress
-    else refusals = 0
+    else unknown = 0
   }
   return undefined
 }

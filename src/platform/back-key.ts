@@ -2,9 +2,13 @@ import { dialogs } from './dialogs'
 import { back, currentScreen } from './navigation'
 import { overlay } from './overlay'
 
-/** The phone's back key: a mask swallows it, then the topmost dialog takes it, then the screen's own back entry. */
+/** The phone's back key: a wait is given up if it can be, then the topmost dialog takes it, then the screen's own back entry. */
 export function pressBack(): void {
-  if (overlay.masks.length > 0) return
+  const mask = overlay.masks[overlay.masks.length - 1]
+  if (mask) {
+    mask.cancel?.()
+    return
+  }
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
   if (dialog) (dialog.onBack ?? dialog.end)()

@@ -23,7 +23,7 @@ export interface Route {
 
 export const screens = shallowReactive<Screen[]>([])
 
-let findRoute: (path: string) => Route | undefined = () => undefined
+let findRoute: (path: string) => Promise<Route | undefined> | Route | undefined = () => undefined
 let leaveApp: () => void = () => {}
 let nextId = 1
 let opening = 0
@@ -36,6 +36,9 @@ export function setUpNavigation(options: { findRoute: typeof findRoute; leaveApp
 export function currentScreen(): Screen | undefined {
   return screens[screens.length - 1]
 }
+
+/** The function that a screen belongs to, by its folder: its permission codes begin with that word. */
+export const functionOf = ({ path }: Screen): string => path.split('/').slice(-2)[0] ?? ''
 
 export const screenKey: InjectionKey<Screen> = Symbol('screen')
 
@@ -61,9 +64,9 @@ export function createScreen(path: string, query: Record<string, string> = {}, t
 async function make(address: string): Promise<Screen | undefined> {
   const mine = ++opening
   const [path = '', search = ''] = address.split('?', 2)
-  const route = findRoute(path)
-  if (!route) return undefined
   try {
+    const route = await findRoute(path)
+    if (!route) return undefined
     const component = await route.load()
     // a second tap, or a relaunch meanwhile, has overtaken this opening
     if (mine !== opening) return undefined

@@ -1,11 +1,17 @@
 import { shallowReactive } from 'vue'
 
+interface Mask {
+  readonly text: string
+  /** Gives the wait up; what changes something can't be given up. */
+  readonly cancel?: () => void
+}
+
 /** What lies over every screen for a moment: one toast, and the masks of the work that is running. */
 export const overlay = shallowReactive({
   toast: '',
   /** The toast tells of a success, and bears a tick. */
   succeeded: false,
-  masks: [] as readonly { readonly text: string }[],
+  masks: [] as readonly Mask[],
 })
 
 let toastEnd: ReturnType<typeof setTimeout> | undefined
@@ -23,8 +29,8 @@ export function toastSuccess(text: unknown, milliseconds?: number): void {
 }
 
 /** Blocks the screen until the returned function is called. Masks are counted: the last one to end frees the screen. */
-export function showMask(text = '加载中'): () => void {
-  const mask = { text }
+export function showMask(text = '加载中', cancel?: () => void): () => void {
+  const mask = { text, cancel }
   overlay.masks = [...overlay.masks, mask]
   return () => {
     overlay.masks = overlay.masks.filter(other => other !== mask)

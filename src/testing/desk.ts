@@ -3,6 +3,9 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest'
 import { type Component, watch } from 'vue'
 import { $http } from '@/common/http'
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import type { EditorClass } from '@/documents/editor/screen'
+import type { Family } from '@/documents/editor/voucher-protocol'
 import type { ControlGoodMixin, LineField } from '@/documents/goods/control-good'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import { createScreen, screens } from '@/platform/navigation'
@@ -70,6 +73,17 @@ export function openScreen(path: string, query: Record<string, string> = {}) {
   const screen = createScreen(path, query)
   screens.push(screen)
   return screen
+}
+
+const lists = import.meta.glob<{ default: Family }>('../pages/**/index.ts')
+const editors = import.meta.glob<{ default: EditorClass }>('../pages/**/add.ts')
+
+/** The editor in a function's folder, of no look: "stockManagament/otherIn". */
+export async function openEditor<Page = DocumentEditMixin>(folder: string, query: Record<string, string> = {}) {
+  const [editor, list] = [editors[`../pages/${folder}/add.ts`], lists[`../pages/${folder}/index.ts`]]
+  if (!editor || !list) throw new Error(`no editor in ${folder}`)
+  const [{ default: Editor }, { default: family }] = await Promise.all([editor(), list()])
+  return new Editor(openScreen(`/pages/${folder}/add`, query), family) as Page
 }
 
 /** Waits for a dialog of this kind to stand on top. */

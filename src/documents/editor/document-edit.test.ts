@@ -6,7 +6,8 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
-import { OtherIn } from '@/pages/stockManagament/otherIn/edit'
+import OtherIn from '@/pages/stockManagament/otherIn/add'
+import family from '@/pages/stockManagament/otherIn/index'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectWarehouse } from '@/select-model'
@@ -20,7 +21,7 @@ const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', nam
 const soap: GoodsLine = { goodsId: '1002', goodsItemId: '1042', no: 'G2', name: '肥皂', count: '1', price: '4' }
 
 async function open(id = ''): Promise<OtherIn> {
-  const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', id ? { id } : {}))
+  const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', id ? { id } : {}), family)
   await page.init()
   return page
 }
@@ -75,24 +76,30 @@ test('a save whose reload fails made its document all the same: nothing is saved
   expect([page.loading, overlay.toast]).toEqual(['failed', '服务器繁忙'])
   expect(page.selectId).not.toBe('')
   await page.saveOrder('NOAUDIT')
-  await page.init('2')
+  await page.init('saved')
   expect([page.state, page.tableData.length]).toEqual(['2', 1])
   expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
 })
 
-test.each([{ drop: true }, { httpStatus: 504, body: '<html>Gateway Time-out</html>' }])(
-  'when %o answers a first save, the user decides whether to save again',
-  async answer => {
-    const page = await filled()
-    await desk.order('on', { method: 'POST', path: 'vouchers/create', ...answer })
-    await page.saveOrder('NOAUDIT')
-    expect([overlay.toast, page.state, page.tableData]).toEqual(['请求失败', '1', [biscuit]])
-    await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
-    expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
-    await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
-    expect(page.state).toBe('2')
-  },
-)
+test.each([
+  { drop: true },
+  { httpStatus: 504, body: '<html>Gateway Time-out</html>' },
+  { httpStatus: 504, body: '{"status":504,"error":"Gateway Time-out"}' },
+  { reply: { status: 2000, content: {} } },
+])('when %o answers a first save, the user decides whether to save again', async answer => {
+  const page = await filled()
+  await desk.order('on', { method: 'POST', path: 'vouchers/create', ...answer })
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.state, page.tableData]).toEqual([
+    '保存没有收到结果，单据可能已经生成，请先到列表中确认',
+    '1',
+    [biscuit],
+  ])
+  await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
+  expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  expect(page.state).toBe('2')
+})
 
 test('an audit whose reply is lost is looked up; an approved document offers no repair of its goods', async () => {
   const page = await saved()
@@ -101,6 +108,50 @@ test('an audit whose reply is lost is looked up; an approved document offers no 
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual(['3', 'AUDIT', '已审核', 0])
 })
+
+test('a document that comes back without its lines is not taken for an empty one', async () => {
+  const page = await saved()
+  await desk.order('on', { path: '/update', reply: { status: 2000, content: { voucher: { id: page.selectId } } } })
+  await page.saveOrder('NOAUDIT')
+  expect([page.loading, overlay.toast, page.tableData.length]).toEqual(['failed', '加载失败', 1])
+})
+
+test('who only looks changes nothing: not after a task, nor by its questions; he may decide and recall', async () => {
+  const { selectId: id } = await saved()
+  await desk.order('settings', { voucherType: 'SL_OTHER_IN', settings: { storeInOrderChangePurchasePrice: 'true' } })
+  const view = async (id: string) => {
+    const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
+    await page.init()
+    return page
+  }
+  await desk.order('on', { path: '/update', reply: { content: { asyncTaskId: 'T' } }, merge: true })
+  await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1, msg: '审核失败' } } })
+  const watched = await view(id)
+  expect(watched.bar()).toEqual([])
+  await vi.waitFor(() => expect([watched.task, watched.state]).toEqual([undefined, '3']), 3000)
+  watched.editGood(0, { ...biscuit, count: '9' })
+  expect(watched.state).toBe('3')
+
+  const { selectId } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  const approver = await view(selectId)
+  const press = (text: string) =>
+    approver
+      .bar()
+      .find(button => button.text === text)
+      ?.run()
+  await Promise.all([press('审核单据'), answer(AuditLogs, { state: 2, refuseReason: '数量不对' })])
+  expect([approver.state, approver.form.state, approver.bar().map(({ text }) => text)]).toEqual([
+    '3',
+    'REJECT',
+    ['返回', '召回单据'],
+  ])
+  await desk.order('on', { path: '/callback', refuse: true })
+  await Promise.all([press('召回单据'), say(true)])
+  expect([approver.state, approver.form.state]).toEqual(['3', 'REJECT'])
+  await desk.order('on', { path: '/callback', drop: true })
+  await Promise.all([press('召回单据'), say(true)])
+  expect([approver.state, approver.form.state]).toEqual(['1', 'NOAUDIT'])
+}, 10_000)
 
 test('a refused save says why and keeps what was typed', async () => {
   const page = await filled()
@@ -190,7 +241,7 @@ test('who may not put exceptional goods right can only look at the document from
   }
   const { selectId: id } = await saved()
   await desk.order('exceptions', { stopbuyStates: 1 })
-  const page = new Watched(openScreen('/pages/stockManagament/otherIn/add', { id }))
+  const page = new Watched(openScreen('/pages/stockManagament/otherIn/add', { id }), family)
   await page.init()
   expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
   await vi.waitFor(() => expect([page.state, page.bar()]).toEqual(['3', []]))

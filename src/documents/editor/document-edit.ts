@@ -14,7 +14,7 @@ import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { GoodsEntryMixin } from '@/documents/goods/goods-entry'
 import { ask, open } from '@/platform/dialogs'
-import { back } from '@/platform/navigation'
+import { back, functionOf } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import type { HeaderRow } from './header-rows'
 
@@ -45,10 +45,6 @@ export interface BarButton extends MenuEntry {
  * and lookup, and overrides what only it does differently.
  */
 export abstract class DocumentEditMixin extends GoodsEntryMixin {
-  /** "其他入库单" */
-  abstract readonly title: string
-  /** The family's folder, in front of every action in its permission codes: "otherIn". */
-  abstract readonly permission: string
   abstract readonly headerRows: readonly HeaderRow[]
   /** What must be there before the goods are entered, and before a save, in the order in which it is asked for. */
   abstract readonly nextChecks: readonly Check[]
@@ -140,9 +136,21 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     return []
   }
 
-  /** The buttons at the foot of the goods' entry. A document that is only read has none. */
+  /** Of a document that is only read: what waits for this user's decision, or can be taken back by him. */
+  private decisionBar(): BarButton[] {
+    const { loading, task, form } = this
+    if (loading !== 'done' || task) return []
+    const leave = { text: '返回', run: () => this.toList() }
+    if (this.decides && this.may('audit')) {
+      return [leave, { text: this.buttons[1], main: true, run: () => this.decide() }]
+    }
+    const recalls = form.state === 'REJECT' && this.may('update')
+    return recalls ? [leave, { text: '召回单据', main: true, run: () => this.callbackOrder() }] : []
+  }
+
+  /** The buttons at the foot of the goods' entry. */
   bar(): BarButton[] {
-    if (this.state === '3') return []
+    if (this.state === '3') return this.decisionBar()
     const saved = this.state === '2'
     const [save, audit] = this.buttons
     const bar: BarButton[] = [{ text: '返回', run: () => this.toList() }]
@@ -192,7 +200,7 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   }
 
   may(action: string): boolean {
-    return hasPermission(`${this.permission}:${action}`)
+    return hasPermission(`${functionOf(this.screen)}:${action}`)
   }
 
   /** Saves the document, or approves it as it was last saved. */
@@ -213,6 +221,17 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
       const zero = this.zeroLines(body.details, action)
       if (zero.length > 0 && !(await this.dropZeroLines(body, zero, action))) return
       await this.mulitiAudit(body, action)
+    } finally {
+      this.submitLoading = false
+    }
+  }
+
+  /** The audit log of a document that is only read: this user decides on it next. */
+  private async decide(): Promise<void> {
+    if (!this.maySubmit()) return
+    this.submitLoading = true
+    try {
+      await this.showAuditLog(this.compose())
     } finally {
       this.submitLoading = false
     }
@@ -255,7 +274,7 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     if (invalid) this.deleteError(invalid.goods)
     else if (!authorityClean) {
       this.show = true
-      this.state = '3'
+      this.happened('opened')
     }
   }
 

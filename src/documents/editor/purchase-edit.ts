@@ -9,6 +9,7 @@ import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import type { MenuEntry } from './document-edit'
 import { emptied } from './header-rows'
 import { OutgoingEditMixin } from './outgoing-edit'
+import type { Happening } from './voucher-protocol'
 
 /** The goods that can be bought. */
 export const goodsToBuy: Parameters = {
@@ -37,9 +38,9 @@ export abstract class PurchaseEditMixin extends OutgoingEditMixin {
   override readonly searchForm: Parameters = goodsToBuy
 
   /** What prices start from, once chosen on this screen, outlives the reload that follows a save. */
-  override async init(next?: '1' | '2'): Promise<boolean> {
+  override async init(happening?: Happening): Promise<boolean> {
     const { supPriceSetting } = this.settingForm
-    const loaded = await super.init(next)
+    const loaded = await super.init(happening)
     if (loaded && supPriceSetting) this.settingForm.supPriceSetting = supPriceSetting
     return loaded
   }

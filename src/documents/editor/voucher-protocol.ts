@@ -1,5 +1,5 @@
 import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
+import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
 import { pollTask } from '@/common/poll-task'
 import type {
   Action,
@@ -23,7 +23,7 @@ import { masked, toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { costsOf } from '@/rules/costs'
 
-type SaveReply = ResponseEnvelope<{
+export type SaveReply = ResponseEnvelope<{
   voucher?: { id?: string; no?: string }
   exceptionDetails?: Record<string, unknown>
   asyncTaskId?: string
@@ -35,12 +35,36 @@ interface RunningTask {
   dialog: { close(): void } | undefined
 }
 
+/** What every screen of a function knows of its documents; the function's list tells it. */
+export interface Family {
+  /** "其他入库单" */
+  title: string
+  voucherType?: string
+}
+
+/** What is said of a first save whose outcome nobody knows. */
+const UNCONFIRMED = '保存没有收到结果，单据可能已经生成，请先到列表中确认'
+
+/** What can happen to a document that is open for editing, and the editor's state after it. */
+const stateAfter = {
+  opened: '1',
+  edited: '1',
+  saved: '2',
+  /** An approval that leaves the document open: somebody else decides next. */
+  passedOn: '2',
+  /** A task that ended without doing its work. */
+  saveFailed: '1',
+  auditFailed: '2',
+  recalled: '1',
+} as const
+export type Happening = keyof typeof stateAfter
+
 /**
  * The one way in which the app loads, saves, approves and recalls a document, and the state of its editor in between.
- * The state is set by what happened (loaded, edited, saved, recalled), never by watching the data.
+ * The state is set by what happened, never by watching the data. A family whose documents are sent in a way of their own
+ * replaces a step: `mulitiAudit` asks the user, `post` sends, `accepted` takes over what the server made of it.
  */
 export abstract class VoucherProtocol extends Behaviour {
-  abstract readonly voucherType: string
   readonly httpPrefix: string = 'voucher/vouchers'
 
   /** The document's id; empty until a new document has been saved. */
@@ -68,7 +92,10 @@ export abstract class VoucherProtocol extends Behaviour {
   private endedTask = ''
   private left = false
 
-  constructor(protected readonly screen: Screen) {
+  constructor(
+    protected readonly screen: Screen,
+    private readonly family: Family,
+  ) {
     super()
     this.selectId = screen.query.id ?? ''
     this.show = Boolean(screen.query.show)
@@ -76,6 +103,13 @@ export abstract class VoucherProtocol extends Behaviour {
     screen.onLeave.add(() => {
       this.left = true
     })
+  }
+
+  get title(): string {
+    return this.family.title
+  }
+  get voucherType(): string {
+    return this.family.voucherType ?? ''
   }
 
   // ---- what a family may add ----
@@ -86,8 +120,6 @@ export abstract class VoucherProtocol extends Behaviour {
   }
   /** After a load has filled header, lines and settings. */
   protected initFormTable(_content: VoucherLoadReply): void {}
-  /** After a load has decided the editor's state: families with state words of their own decide it here. */
-  protected setState_(_content: VoucherLoadReply): void {}
   /** After an audit that closed the document. */
   protected auditConfirm(): void {}
   /** After a server task that carried the document on. */
@@ -95,11 +127,15 @@ export abstract class VoucherProtocol extends Behaviour {
   /** Shows what is wrong with the document's goods. */
   protected abstract showExceptions(details: ExceptionDetails): void
 
-  protected isAudited(header: VoucherHeader): boolean {
+  /** Whether nothing more can be done to a document. */
+  protected isClosed(header: VoucherHeader): boolean {
     return header.state === 'AUDIT'
   }
-  /** The editor's state after an audit task that failed. */
-  protected readonly stateAfterFailedAudit: EditorState = '2'
+
+  /** Decides the editor's state, from what happened and from whether the document was opened to view. */
+  protected happened(happening: Happening): void {
+    this.state = this.show || this.isClosed(this.form) ? '3' : stateAfter[happening]
+  }
 
   // ---- the document ----
 
@@ -121,7 +157,7 @@ export abstract class VoucherProtocol extends Behaviour {
 
   /** The user has changed something that the server does not know yet. */
   edited(): void {
-    if (this.state === '2') this.state = '1'
+    this.happened('edited')
   }
 
   protected fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
@@ -130,21 +166,28 @@ export abstract class VoucherProtocol extends Behaviour {
     return $http.get(this.httpPrefix + path, query)
   }
 
-  /** Loads the document; `next` is its state when it can be edited. */
-  async init(next: '1' | '2' = this.state === '2' ? '2' : '1'): Promise<boolean> {
+  /** Loads the document. Whatever was saved before stays saved, unless the load was for something that has happened. */
+  async init(happening: Happening = this.state === '2' ? 'saved' : 'opened'): Promise<boolean> {
     this.loading = 'running'
-    const reply = await settled(masked('加载中', () => this.fetchVoucher()))
+    const reply = await reading('加载中', () => this.fetchVoucher())
     if (this.left) return false
-    if (reply?.status !== 2000 || !reply.content) {
+    const content = reply?.status === 2000 ? reply.content : undefined
+    // a document without its lines would be saved without them
+    if (!content || (this.selectId && !Array.isArray(content.details))) {
       this.loading = 'failed'
-      if (reply) toast(reply.message || '加载失败')
+      if (reply) toast((reply.status !== 2000 && reply.message) || '加载失败')
       return false
     }
-    this.take(reply.content, next)
+    try {
+      this.take(content, happening)
+    } catch (error) {
+      this.loading = 'failed'
+      throw error
+    }
     return true
   }
 
-  private take(content: VoucherLoadReply, next: '1' | '2'): void {
+  private take(content: VoucherLoadReply, happening: Happening): void {
     this.orderPrefix = content.orderPrefix ?? ''
     this.isMultiAudit = Boolean(content.isMultiAudit)
     this.isNextAudit = Boolean(content.isNextAudit)
@@ -155,13 +198,12 @@ export abstract class VoucherProtocol extends Behaviour {
     if (content.settings) this.settingForm = parseSettings(content.settings)
     const hasCosts = this.settingForm.costList || this.form.costDetails?.length
     if (hasCosts) this.settingForm.costList = costsOf(this.form, this.settingForm)
-    this.loading = 'done'
     this.initFormTable(content)
-    this.state = this.show || this.isAudited(this.form) ? '3' : next
-    this.setState_(content)
+    this.loading = 'done'
+    this.happened(happening)
 
     const taskId = content.taskId || content.asyncTaskId
-    if (this.selectId && taskId && taskId !== this.endedTask) void this.followTask(taskId, 'AUDIT')
+    if (this.selectId && taskId && taskId !== this.endedTask) void this.followTask(taskId, 'AUDIT', !this.show)
     const exceptions = exceptionsIn(content.exceptionDetails)
     if (exceptions && !this.readonly) this.showExceptions(exceptions)
   }
@@ -178,23 +220,19 @@ export abstract class VoucherProtocol extends Behaviour {
   protected async mulitiAudit(body: VoucherSaveBody, action: Action): Promise<void> {
     if (action === 'NOAUDIT') await this.save(body)
     else if (this.form.state === 'REJECT') await this.callbackOrder()
-    else if (this.isMultiAudit) await this.showAuditLog(this.isNextAudit)
-    else if (await ask('单据审核后不可编辑，确定审核此单据吗?')) await this.sendForm(action)
+    else if (this.isMultiAudit) await this.showAuditLog(body)
+    else if (await ask('单据审核后不可编辑，确定审核此单据吗?')) await this.sendForm(action, body)
   }
 
   /** True when the document lies saved on the server, as it is on the screen. */
   protected async save(body: VoucherSaveBody): Promise<boolean> {
-    if (this.unconfirmed && !(await ask('上次保存没有收到结果，单据可能已经生成，请先到列表中确认。是否再次保存?'))) {
-      return false
-    }
+    if (this.unconfirmed && !(await ask(`上次${UNCONFIRMED}。是否再次保存?`))) return false
     return this.sendForm('NOAUDIT', body)
   }
 
-  protected postVoucher(body: VoucherSaveBody): Promise<SaveReply> {
-    return $http.postJSON(`${this.httpPrefix}/create`, { ...body })
-  }
-  /** The server approves the document as it was last saved. */
-  protected postAudit(decision?: AuditDecision): Promise<SaveReply> {
+  /** One request: a save brings the whole document, an audit approves it as it was last saved. */
+  protected post(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<SaveReply> {
+    if (action === 'NOAUDIT') return $http.postJSON(`${this.httpPrefix}/create`, { ...body })
     return $http.post(`${this.httpPrefix}/${this.selectId}/audit`, {
       id: this.selectId,
       voucherType: this.voucherType,
@@ -202,34 +240,41 @@ export abstract class VoucherProtocol extends Behaviour {
       refuseReason: decision?.state === 2 ? decision.refuseReason : '',
     })
   }
+  /** What the screen says while it waits for the answer. */
+  protected readonly sending: Readonly<Record<Action, string>> = { NOAUDIT: '保存中...', AUDIT: '保存中...' }
 
-  private async sendForm(action: Action, body?: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
-    const reply = await settled(masked('保存中...', () => (body ? this.postVoucher(body) : this.postAudit(decision))))
+  /** Sends the document one step further. Only a refusal of the server's own says that it didn't go. */
+  protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
+    const reply = await settled(masked(this.sending[action], () => this.post(action, body, decision)))
     if (this.left) return false
-    if (reply?.status === 2000) return this.accept(reply.content ?? {}, action)
-    if (reply) toast(reply.message || '保存失败', 3000)
-    if (reply?.status === undefined) {
-      // what came was no word of the server's, if anything came: it may have done its work all the same
-      if (action === 'AUDIT') await this.lookUp()
-      else this.unconfirmed = !this.selectId
+    const content = reply?.content ?? {}
+    const known = this.selectId || content.voucher?.id || content.asyncTaskId
+    if (reply?.status === 2000 && known) {
+      this.unconfirmed = false
+      this.takeIdentity(content.voucher)
+      if (content.asyncTaskId) return this.followTask(content.asyncTaskId, action)
+      return this.accepted(reply, action)
     }
+    if (reply?.status !== undefined && reply.status !== 2000) toast(reply.message || '保存失败', 3000)
+    else if (action === 'AUDIT') await this.lookUp()
+    else if (!this.selectId) {
+      this.unconfirmed = true
+      toast(UNCONFIRMED, 3000)
+    } else if (reply) toast(reply.message || '保存失败', 3000)
     return false
   }
 
-  /** Takes over what the server made of a save or an audit. */
-  private async accept(content: NonNullable<SaveReply['content']>, action: Action): Promise<boolean> {
-    this.unconfirmed = false
-    this.takeIdentity(content.voucher)
-    if (content.asyncTaskId) return this.followTask(content.asyncTaskId, action)
-    const exceptions = this.voucherType === 'SL_SALE_TAKE_VOUCHER' ? undefined : exceptionsIn(content.exceptionDetails)
-    this.state = exceptions ? '1' : '2'
+  /** Takes over what the server made of a save or an audit; true when the document lies there as it is on the screen. */
+  protected async accepted({ content }: SaveReply, action: Action): Promise<boolean> {
+    const exceptions = this.voucherType === 'SL_SALE_TAKE_VOUCHER' ? undefined : exceptionsIn(content?.exceptionDetails)
+    this.happened(exceptions ? 'edited' : 'saved')
     if (exceptions) {
       this.showExceptions(exceptions)
       return false
     }
-    const loaded = await this.init()
+    const loaded = await this.init('saved')
     if (loaded) toast(action === 'AUDIT' ? this.form.stateText : '保存成功')
-    if (loaded && action === 'AUDIT' && this.isAudited(this.form)) this.auditConfirm()
+    if (loaded && action === 'AUDIT' && this.isClosed(this.form)) this.auditConfirm()
     return loaded
   }
 
@@ -241,6 +286,7 @@ export abstract class VoucherProtocol extends Behaviour {
     if (voucher.no) this.form.no = voucher.no
   }
 
+  /** Takes a rejected document back, to be edited again. */
   async callbackOrder(): Promise<void> {
     if (!(await ask('是否确认召回该单据?'))) return
     const reply = await settled(
@@ -249,24 +295,39 @@ export abstract class VoucherProtocol extends Behaviour {
       ),
     )
     if (this.left) return
-    if (reply && reply.status !== 2000) toast(reply.message || '召回失败')
-    else await this.lookUp(reply && '1')
+    if (reply?.status !== undefined && reply.status !== 2000) {
+      toast(reply.message || '召回失败')
+      return
+    }
+    const { show } = this
+    this.show = false
+    await this.lookUp('recalled')
+    // without a word of the server's the document itself tells whether it was recalled
+    if (this.form.state !== 'REJECT') return
+    this.show = show
+    this.happened('saved')
   }
 
   /** Loads the document again and says how it stands. */
-  private async lookUp(next?: '1' | '2'): Promise<void> {
-    if (await this.init(next)) toast(this.form.stateText)
+  private async lookUp(happening?: Happening): Promise<void> {
+    if (await this.init(happening)) toast(this.form.stateText)
+  }
+
+  /** Whether the next decision on the document is this user's. */
+  get decides(): boolean {
+    return this.isMultiAudit && this.isNextAudit && !this.isClosed(this.form) && this.form.state !== 'REJECT'
   }
 
   /** The audit log; the user whose turn it is decides there. */
-  async showAuditLog(hasAudit = false): Promise<void> {
-    const decision = await open(AuditLogs, { auditLogs: this.auditLogs, hasAudit })
-    if (decision) await this.sendForm('AUDIT', undefined, decision)
+  async showAuditLog(body: VoucherSaveBody): Promise<void> {
+    const decision = await open(AuditLogs, { auditLogs: this.auditLogs, hasAudit: this.isNextAudit })
+    if (decision) await this.sendForm('AUDIT', body, decision)
   }
 
   // ---- tasks of the server ----
 
-  private async followTask(taskId: string, action: Action): Promise<boolean> {
+  /** Waits for a task; `own` is false for one that somebody else started and this user only watches. */
+  private async followTask(taskId: string, action: Action, own = true): Promise<boolean> {
     this.task = { progress: { time: 1 }, dialog: undefined }
     const task = this.task
     this.showTask(task)
@@ -275,10 +336,7 @@ export abstract class VoucherProtocol extends Behaviour {
         task.progress.time++
         return !this.left
       },
-      ask: async () => {
-        const reply = await settled($http.get<TaskProgress>('system/redisTask/fetchTaskProcess', { taskId }))
-        return reply?.status === 2000 ? reply.content : undefined
-      },
+      ask: () => $http.get<TaskProgress>('system/redisTask/fetchTaskProcess', { taskId }),
       ended: progress => progress.code !== 1,
     })
     if (this.left) return false
@@ -286,7 +344,7 @@ export abstract class VoucherProtocol extends Behaviour {
     this.task = undefined
     this.endedTask = taskId
     if (progress?.msg) toast(progress.msg)
-    return this.auditClose(progress, action)
+    return this.auditClose(progress, action, own)
   }
 
   private showTask(task: RunningTask): void {
@@ -299,7 +357,7 @@ export abstract class VoucherProtocol extends Behaviour {
   }
 
   /** The end of a task; true when it carried the document on. */
-  protected async auditClose(progress: TaskProgress | undefined, action: Action): Promise<boolean> {
+  protected async auditClose(progress: TaskProgress | undefined, action: Action, own = true): Promise<boolean> {
     if (progress?.isClose) {
       back()
       return false
@@ -309,17 +367,17 @@ export abstract class VoucherProtocol extends Behaviour {
     if (progress?.code === 2 && this.selectId) {
       this.form = { ...this.form, ...order }
       if (progress.details) this.tableData = progress.details
-      this.state = this.isAudited(this.form) ? '3' : '2'
+      this.happened('passedOn')
       // who approves it next comes only with the whole document
-      if (this.state === '2' && !(await this.init())) return false
-      this.taskDone(action)
+      if (!this.isClosed(this.form) && !(await this.init('passedOn'))) return false
+      if (own) this.taskDone(action)
       return true
     }
     if (progress?.code === -1) {
-      this.state = action === 'AUDIT' ? this.stateAfterFailedAudit : '1'
+      this.happened(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
       return false
     }
-    if (this.selectId) await this.init('2')
+    if (this.selectId) await this.init('passedOn')
     else this.unconfirmed = true
     return false
   }

@@ -4,11 +4,12 @@ import { countFormat, money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
 import { type DocumentRow, keyOf } from '@/common/voucher'
+import type { Family } from '@/documents/editor/voucher-protocol'
 import type { CardRow, Tone } from '@/lists/card-rows'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
-import { back, push, type Screen } from '@/platform/navigation'
+import { back, functionOf, push, type Screen } from '@/platform/navigation'
 import { masked, toast } from '@/platform/overlay'
 import { sum } from '@/rules/amounts'
 import { optionField } from '@/select-model/search-fields'
@@ -64,13 +65,9 @@ export const deleteButton: RowButton = {
 }
 
 /** What makes one list different from the next. */
-export interface ListKind {
-  title: string
-  voucherType?: string
+export interface ListKind extends Family {
   /** Where the rows come from, and where they are deleted. */
   defUrl?: string
-  /** What the family's permission codes start with: "otherIn" stands for "otherIn:create" and so on. */
-  permission: string
   /** The search panel's fields; the state, where there are states, and the dates follow them. */
   fields: readonly SearchField[]
   /** Saved, approved, in review and void when not given. */
@@ -146,7 +143,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   hasPermission(action: string): boolean {
-    return hasPermission(action, `${this.kind.permission}:`)
+    return hasPermission(action, `${functionOf(this.screen)}:`)
   }
 
   get mayCreate(): boolean {
@@ -197,12 +194,10 @@ export class DocumentListMixin extends Behaviour {
     const { defUrl = VOUCHERS, voucherType, remove } = this.kind
     const request = () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType })
     const reply = await masked('加载中', () => settled(request()))
-    if (!reply) return
-    if (Number(reply.status) !== 2000) {
-      toast(reply.message || '删除失败')
-      return
-    }
-    toast('删除成功')
-    await this.list.reload()
+    const refused = reply?.status !== undefined && Number(reply.status) !== 2000
+    if (refused) toast(reply?.message || '删除失败')
+    else if (reply?.status !== undefined) toast('删除成功')
+    // without a word of the server's the list itself tells whether the document is gone
+    if (!refused) await this.list.reload()
   }
 }

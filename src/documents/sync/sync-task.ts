@@ -122,10 +122,10 @@ export class SyncTask extends Behaviour {
     this.running = false
   }
 
-  private async ask(taskId: string): Promise<SyncProgress | undefined> {
+  private async ask(taskId: string) {
     const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
-    const reply = await settled(HttpClient.get<SyncProgress>(path, { taskId }))
-    const progress = reply?.status === 2000 ? reply.content : undefined
+    const reply = await HttpClient.get<SyncProgress>(path, { taskId })
+    const progress = reply.status === 2000 ? reply.content : undefined
     if (progress?.code && this.running) {
       this.told++
       this.labelState = progress.dzjqState ?? this.labelState
@@ -135,6 +135,6 @@ export class SyncTask extends Behaviour {
       this.labels = progress.eleResult ?? []
       this.scales = progress.dzcResult ?? []
     }
-    return progress
+    return reply
   }
 }

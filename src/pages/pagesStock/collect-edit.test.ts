@@ -2,12 +2,11 @@ import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import type { LineField } from '@/documents/goods/control-good'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
-import { StockBookingSumOrder } from '@/pages/pagesStock/stockBookingSumOrder/edit'
-import { StockOutSumOrder } from '@/pages/pagesStock/stockOutSumOrder/edit'
 import { overlay } from '@/platform/overlay'
 import { startDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier, SelectWarehouse } from '@/select-model'
-import { answer, openScreen, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import type { CollectEditMixin } from './collect-edit'
 
 const desk = useDesk()
 
@@ -16,10 +15,10 @@ const goods: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name:
 const delivered: GoodsLine = { ...goods, goodsDeliveryMode: 1, centreName: '城北配送中心' }
 const bought: GoodsLine = { ...goods, goodsDeliveryMode: 2, supplierId: '1', supplierName: '青禾' }
 
-const families = { 订货采集: StockBookingSumOrder, 退货采集: StockOutSumOrder }
+const families = { 订货采集: 'stockBookingSumOrder', 退货采集: 'stockOutSumOrder' }
 
 async function filled(family: keyof typeof families, lines: GoodsLine[] = []) {
-  const page = new families[family](openScreen('/pages/pagesStock/add'))
+  const page = await openEditor<CollectEditMixin>(`pagesStock/${families[family]}`)
   await page.init()
   await page.apply({ header, lines })
   return page
@@ -159,7 +158,7 @@ test('an order is saved with lines without a quantity and asks at its audit; a r
 })
 
 test('another warehouse clears an order after a question, and leaves a return as it is', async () => {
-  const pick = async (page: StockBookingSumOrder | StockOutSumOrder, id: string) => {
+  const pick = async (page: CollectEditMixin, id: string) => {
     const row = page.headerRows.find(row => row.label === '采集仓库')
     if (row) await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id, name: '仓', locationManage: 2 })])
   }

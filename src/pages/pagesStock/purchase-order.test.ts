@@ -4,16 +4,15 @@ import { userInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
 import type { LineField } from '@/documents/goods/control-good'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
-import { ContinueBookingOrder } from '@/pages/pagesStock/continueBookingOrder/edit'
-import { StockBookingOrder } from '@/pages/pagesStock/stockBookingOrder/edit'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectMerchant, SelectSupplier } from '@/select-model'
-import { answer, openScreen, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import type { PurchaseOrderMixin } from './purchase-order'
 
 const desk = useDesk()
 
-const families = { 采购订货单: StockBookingOrder, 永续订货单: ContinueBookingOrder }
+const families = { 采购订货单: 'stockBookingOrder', 永续订货单: 'continueBookingOrder' }
 const titles = Object.keys(families) as (keyof typeof families)[]
 
 const header = { merchantId: '111', warehouseId: '1111', supplierId: '2003', purchaseId: '3001' }
@@ -27,7 +26,7 @@ const biscuits: GoodsLine = {
 }
 
 async function filled(title: keyof typeof families, lines: GoodsLine[] = []) {
-  const page = new families[title](openScreen('/pages/pagesStock/add'))
+  const page = await openEditor<PurchaseOrderMixin>(`pagesStock/${families[title]}`)
   await page.init()
   await page.apply({ header, lines })
   return page

@@ -13,6 +13,7 @@ import {
 } from '@/documents/editor/header-rows'
 import { PurchaseEditMixin } from '@/documents/editor/purchase-edit'
 import { PurchaseLineMixin } from '@/documents/editor/purchase-line'
+import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/control-good'
 import type { Note } from '@/documents/goods/goods-entry'
 import { fromSmallUnits } from '@/rules/amounts'
@@ -23,7 +24,6 @@ export abstract class PurchaseOrderMixin extends PurchaseEditMixin {
   override readonly titleList = ['商品信息/数量', '单价', '金额小计'] as const
   override readonly nextLabel = '下一步： 录入单据明细'
   override readonly zeroTitle = '订货'
-  protected override readonly stateAfterFailedAudit = '1'
   readonly lockSetting = 'purchaseLockSupplierGoods'
   readonly source = 5
   readonly fetchHint = '请选择供应商和订货仓库后操作'
@@ -41,6 +41,11 @@ export abstract class PurchaseOrderMixin extends PurchaseEditMixin {
     ['warehouseId', '请选择仓库'],
     ['type', '请选择单据类型'],
   ]
+
+  /** An order that could not be approved is saved once more before the next try. */
+  protected override happened(happening: Happening): void {
+    super.happened(happening === 'auditFailed' ? 'edited' : happening)
+  }
 
   /** Ordered goods lie nowhere yet. */
   override locationSides() {

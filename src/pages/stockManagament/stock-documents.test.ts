@@ -4,12 +4,7 @@ import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant } from '@/select-model'
-import { answer, openScreen, say, typeInto, useDesk } from '@/testing/desk'
-import { Breakage } from './breakageOut/edit'
-import { StockInit } from './initializationOrders/edit'
-import { OtherOut } from './otherOut/edit'
-import { Overflow } from './overflows/edit'
-import { Requisition } from './receiveOut/edit'
+import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
 
 const desk = useDesk()
 
@@ -22,8 +17,7 @@ const header = {
 }
 const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 12, stockCost: 2.5 }
 
-const editor = <P extends DocumentEditMixin>(Editor: new (...at: ConstructorParameters<typeof Breakage>) => P): P =>
-  new Editor(openScreen('/'))
+const editor = (family: string) => openEditor(`stockManagament/${family}`)
 
 /** Presses keys in the popup of a goods; "tap price" taps the price, "enter" ends. */
 async function enter(page: DocumentEditMixin, goods: GoodsLine, ...keys: string[]): Promise<GoodsLine | undefined> {
@@ -39,30 +33,34 @@ async function enter(page: DocumentEditMixin, goods: GoodsLine, ...keys: string[
   return line
 }
 
-test.each<[string, new (...at: ConstructorParameters<typeof Breakage>) => DocumentEditMixin, string[], GoodsLine]>([
+test.each<[string, string, string[], GoodsLine]>([
   [
     'overflow: pieces in both fields',
-    Overflow,
+    'overflows',
     ['3'],
     { adjustCount: '36.0000', stockCount: '36.0000', amount: '7.50' },
   ],
-  ['a typed price', Overflow, ['3', 'tap price', '1.2346'], { price: '1.2333', amount: '3.70' }],
-  ['pieces give the quantity', Overflow, ['tap adjustCount', '18'], { count: '1.5', amount: '3.75' }],
-  ['and stay as typed', Overflow, ['tap adjustCount', '10'], { count: '0.8333', stockCount: '10.0000' }],
-  ['an emptied quantity comes back', Overflow, ['4', 'tap price', 'tap count', ''], { count: '4', amount: '10.00' }],
-  ['requisition: pieces to two decimals', Requisition, ['1.3333'], { count: '1.3333', adjustCount: '16.00' }],
+  ['a typed price', 'overflows', ['3', 'tap price', '1.2346'], { price: '1.2333', amount: '3.70' }],
+  ['pieces give the quantity', 'overflows', ['tap adjustCount', '18'], { count: '1.5', amount: '3.75' }],
+  ['and stay as typed', 'overflows', ['tap adjustCount', '10'], { count: '0.8333', stockCount: '10.0000' }],
+  ['an emptied quantity comes back', 'overflows', ['4', 'tap price', 'tap count', ''], { count: '4', amount: '10.00' }],
+  ['requisition: pieces to two decimals', 'receiveOut', ['1.3333'], { count: '1.3333', adjustCount: '16.00' }],
   [
     'opening stock: an amount gives the price',
-    StockInit,
+    'initializationOrders',
     ['4', 'tap amount', '8'],
     { price: '2.0000', totalCount: '48.0000' },
   ],
-])('%s', async (_, Editor, keys, expected) => {
-  expect(await enter(editor(Editor), biscuit, ...keys, 'enter')).toMatchObject(expected)
+])('%s', async (_, family, keys, expected) => {
+  expect(await enter(await editor(family), biscuit, ...keys, 'enter')).toMatchObject(expected)
 })
 
 test('keys go on with a worked-out figure as with a plain number', async () => {
-  const popup = editor(StockInit).control({ item: { ...biscuit, ratio: 1 }, type: 'add', index: -1 })
+  const popup = (await editor('initializationOrders')).control({
+    item: { ...biscuit, ratio: 1 },
+    type: 'add',
+    index: -1,
+  })
   const heads: unknown[] = []
   for (const price of ['', '2.55']) {
     await typeInto(popup, 'price', price)
@@ -74,7 +72,7 @@ test('keys go on with a worked-out figure as with a plain number', async () => {
 })
 
 test('the quantity of an opened line is typed anew, or gone on with after a tap', async () => {
-  const popup = editor(Overflow).control({ item: { ...biscuit, count: '9' }, type: 'edit', index: 0 })
+  const popup = (await editor('overflows')).control({ item: { ...biscuit, count: '9' }, type: 'edit', index: 0 })
   popup.focusFirst()
   expect([popup.typing, popup.goodMsg.count]).toEqual(['', '9'])
   await typeInto(popup, 'count')
@@ -83,11 +81,11 @@ test('the quantity of an opened line is typed anew, or gone on with after a tap'
 
 test('a line that is opened again keeps its own price and batch cost', async () => {
   const stored = { ...biscuit, count: '2', price: '3.1', amount: '6.20', batchNo: 'P1' }
-  expect(await enter(editor(OtherOut), stored, 'enter')).toMatchObject({ price: '3.1000', amount: '6.20' })
+  expect(await enter(await editor('otherOut'), stored, 'enter')).toMatchObject({ price: '3.1000', amount: '6.20' })
 })
 
 test('opening stock of goods with a shelf life needs a quantity, then a date', async () => {
-  const page = editor(StockInit)
+  const page = await editor('initializationOrders')
   page.settingForm = { voucherQualityPeriod: true }
   const goods = { ...biscuit, qualityPeriod: 90 }
   expect([await enter(page, goods, 'enter'), overlay.toast]).toEqual([undefined, '期初库存不能小于等于0'])
@@ -96,11 +94,11 @@ test('opening stock of goods with a shelf life needs a quantity, then a date', a
 })
 
 test('another organisation takes the lines and the warehouse; opening stock keeps who counted it', async () => {
-  for (const [Editor, handler] of [
-    [Overflow, ''],
-    [StockInit, '1'],
+  for (const [family, handler] of [
+    ['overflows', ''],
+    ['initializationOrders', '1'],
   ] as const) {
-    const page = editor<DocumentEditMixin>(Editor)
+    const page = await editor(family)
     await page.init()
     await page.apply({ header, lines: [biscuit] })
     const [organisation] = page.headerRows
@@ -115,26 +113,24 @@ test('another organisation takes the lines and the warehouse; opening stock keep
 
 const cold = { hasBatch: true, warehouseBatchOutWay: 'XJXC' }
 const batch = { batchNo: 'P1', batchStockCount: '9', count: '10' }
-test.each<
+test.each<[string, string, string, VoucherHeader, GoodsLine, string]>([
+  ['no quantity', 'otherOut', 'CK', {}, { count: '0' }, '商品[饼干],出库数量不能小于0'],
+  ['no quantity', 'receiveOut', 'CK', {}, { count: '0' }, '商品[饼干],领用数量不能小于0'],
+  ['by setting', 'receiveOut', 'BO', cold, { count: '1' }, '商品[饼干],未选择批次号'],
   [
-    string,
-    new (...at: ConstructorParameters<typeof Breakage>) => DocumentEditMixin,
-    string,
-    VoucherHeader,
-    GoodsLine,
-    string,
-  ]
->([
-  ['no quantity', OtherOut, 'CK', {}, { count: '0' }, '商品[饼干],出库数量不能小于0'],
-  ['no quantity', Requisition, 'CK', {}, { count: '0' }, '商品[饼干],领用数量不能小于0'],
-  ['by setting', Requisition, 'BO', cold, { count: '1' }, '商品[饼干],未选择批次号'],
-  ['by warehouse', OtherOut, 'CK', { ...cold, warehouseBatchOutWay: 'BO' }, { count: '1' }, '商品[饼干],未选择批次号'],
-  ['by free choice', Breakage, 'XZ', { ...cold, batchOut: 'BO' }, { count: '1' }, '商品[饼干],未选择批次号'],
-  ['"10" is more than "9"', OtherOut, 'BO', cold, batch, '商品[饼干],退出库量不能大于批次库存量'],
-  ['spoils', Breakage, 'BO', cold, { ...batch, qualityPeriod: 5 }, '商品[饼干],报损货量不能大于批次库存量'],
-  ['spoils', Requisition, 'BO', cold, { ...batch, qualityPeriod: 5 }, '商品[饼干],领用量不能大于批次库存量'],
-])('a line that stops the save: %s', async (_, Editor, settingBatchOut, more, line, refusal) => {
-  const page = editor(Editor)
+    'by warehouse',
+    'otherOut',
+    'CK',
+    { ...cold, warehouseBatchOutWay: 'BO' },
+    { count: '1' },
+    '商品[饼干],未选择批次号',
+  ],
+  ['by free choice', 'breakageOut', 'XZ', { ...cold, batchOut: 'BO' }, { count: '1' }, '商品[饼干],未选择批次号'],
+  ['"10" is more than "9"', 'otherOut', 'BO', cold, batch, '商品[饼干],退出库量不能大于批次库存量'],
+  ['spoils', 'breakageOut', 'BO', cold, { ...batch, qualityPeriod: 5 }, '商品[饼干],报损货量不能大于批次库存量'],
+  ['spoils', 'receiveOut', 'BO', cold, { ...batch, qualityPeriod: 5 }, '商品[饼干],领用量不能大于批次库存量'],
+])('a line that stops the save: %s', async (_, family, settingBatchOut, more, line, refusal) => {
+  const page = await editor(family)
   await page.init()
   await page.apply({ settings: { settingBatchOut }, header: { ...header, ...more }, lines: [{ ...biscuit, ...line }] })
   await page.saveOrder('NOAUDIT')
@@ -142,7 +138,7 @@ test.each<
 })
 
 test('the warehouse decides where the document leaves it to him, and the saved way says so', async () => {
-  const page = editor(Breakage)
+  const page = await editor('breakageOut')
   await page.init()
   const lines = [{ ...biscuit, count: '1' }]
   await page.apply({ header: { ...header, ...cold, batchOut: 'CK' }, lines })
@@ -157,7 +153,7 @@ test('the warehouse decides where the document leaves it to him, and the saved w
 test('only an approval by a server task offers the prices as default prices', async () => {
   await desk.order('settings', { voucherType: 'SL_BAO_SUN_OUT', settings: { storeInOrderChangePurchasePrice: 'true' } })
   for (const byTask of [false, true]) {
-    const page = editor(Breakage)
+    const page = await editor('breakageOut')
     await page.init()
     await page.apply({ header, lines: [{ ...biscuit, count: '1' }] })
     await page.saveOrder('NOAUDIT')

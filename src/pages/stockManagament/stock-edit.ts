@@ -1,5 +1,8 @@
+import type { LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { OutgoingEditMixin } from '@/documents/editor/outgoing-edit'
+import type { ControlGoodMixin } from '@/documents/goods/control-good'
+import { StockInLine, StockOutLine } from './stock-line'
 import { stockChecks } from './stock-rows'
 
 /** The heads over the goods of a stock document. */
@@ -9,10 +12,21 @@ const stockHeads = ['商品/数量/赠送', '单价', '小计金额'] as const
 export abstract class StockInEditMixin extends DocumentEditMixin {
   override readonly titleList = stockHeads
   override readonly showsDate = true
+  /** What the popup calls a line's quantity. */
+  readonly countLabel: string = '数量'
+
+  control(operation: LineOperation): ControlGoodMixin {
+    return new StockInLine(this, operation)
+  }
 }
 
 /** The editor of goods that leave a warehouse without being sold. */
 export abstract class StockOutEditMixin extends OutgoingEditMixin {
   override readonly titleList = stockHeads
   readonly nextChecks = stockChecks
+  readonly countLabel: string = '数量'
+
+  control(operation: LineOperation): ControlGoodMixin {
+    return new StockOutLine(this, operation)
+  }
 }

@@ -1,9 +1,10 @@
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { amount, ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
 
 /** The popup of a stock document's line. Its price starts from the goods' stock cost. */
-abstract class StockLine extends ControlGoodMixin {
-  /** "入库数量" */
-  abstract readonly countLabel: string
+abstract class StockLine extends ControlGoodMixin<DocumentEditMixin & { readonly countLabel: string }> {
+  readonly countLabel = this.page.countLabel
+  readonly title: string = `设定${this.countLabel}`
   override readonly smallUnit = 'adjustCount'
 
   override start() {
@@ -12,7 +13,7 @@ abstract class StockLine extends ControlGoodMixin {
 }
 
 /** Goods that come into a warehouse, at a price that the user may name. */
-export abstract class StockInLine extends StockLine {
+export class StockInLine extends StockLine {
   override readonly needsDate = true
 
   fields() {
@@ -21,8 +22,9 @@ export abstract class StockInLine extends StockLine {
 }
 
 /** Goods that leave a warehouse, at what they or their batch have cost. */
-export abstract class StockOutLine extends StockLine {
+export class StockOutLine extends StockLine {
   override readonly batchPrice = true
+  override readonly overBatch = `${this.countLabel}不能大于批次库存数量`
 
   fields() {
     return [quantity('count', this.countLabel), quantity('adjustCount', '小单位数量', false), price(false), amount()]

@@ -3,7 +3,7 @@ import { countFormat, toNumber } from '@/common/number-format'
 import { PurchaseLineMixin } from '@/documents/editor/purchase-line'
 import { amount, type LineField, price, quantity } from '@/documents/goods/control-good'
 import { amountOf, isSet } from '@/rules/amounts'
-import type { StockInOrder } from './edit'
+import type StockInOrder from './add'
 
 export class StockInOrderLine extends PurchaseLineMixin<StockInOrder> {
   readonly title = '设定入库数量'

@@ -5,7 +5,7 @@ import { read } from '@/documents/editor/source-documents'
 import { ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
 import { masked } from '@/platform/overlay'
 import { withoutPlace } from '@/rules/locations'
-import type { GoodsProcess } from './edit'
+import type GoodsProcess from './add'
 
 export class MaterialLine extends ControlGoodMixin<GoodsProcess> {
   readonly title = '设置库存信息'

@@ -1,0 +1,14 @@
+import { type Component, defineComponent, h } from 'vue'
+import { type Screen, useScreen } from '@/platform/navigation'
+import DocumentEditor from './DocumentEditor.vue'
+import type { DocumentEditMixin } from './document-edit'
+import type { Family } from './voucher-protocol'
+
+export type EditorClass<Page = DocumentEditMixin> = new (screen: Screen, family: Family) => Page
+
+/** The editor screen of a function. */
+export const editorScreen = (Editor: EditorClass, family: Family): Component =>
+  defineComponent(() => {
+    const page = new Editor(useScreen(), family)
+    return () => h(DocumentEditor, { page })
+  })

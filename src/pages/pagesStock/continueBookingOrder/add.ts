@@ -1,0 +1,23 @@
+import { attachments, remark, text } from '@/documents/editor/header-rows'
+import { orderedFrom, PurchaseOrderMixin } from '@/pages/pagesStock/purchase-order'
+
+/** A standing order to a supplier, which is received again and again. */
+export default class ContinueBookingOrder extends PurchaseOrderMixin {
+  readonly smallUnit = undefined
+  override readonly findsOwnOnly = true
+  override readonly sourceFields = ['orderId', 'orderNo', 'orderName'] as const
+
+  readonly headerRows = [
+    ...orderedFrom({ pays: 'never' }),
+    remark,
+    text('使用次数', 'useCount'),
+    text('末次日期', 'lastStoreDate'),
+    text('末次单号', 'storeVoucherNo'),
+    attachments,
+  ]
+
+  /** Other suppliers' goods are not offered at all. */
+  override pickerOptions() {
+    return { ...super.pickerOptions(), hiddenSupplier: true }
+  }
+}

@@ -1,0 +1,97 @@
+import { $calculate } from '@/common/calculate'
+import { countFormat, money, priceFormat } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  batchOut,
+  date,
+  handler,
+  organisation,
+  priceSetting,
+  remark,
+  supplier,
+  text,
+  warehouse,
+} from '@/documents/editor/header-rows'
+import { askPurchasePrice } from '@/documents/editor/price-question'
+import { goodsToBuy, PurchaseEditMixin } from '@/documents/editor/purchase-edit'
+import { orderedTone, sum } from '@/rules/amounts'
+import { HighReturnLowAdvanceLine } from './controlGood'
+
+/** Goods that go back to a supplier at one price and come in again from him at another. */
+export default class HighReturnLowAdvanceOrder extends PurchaseEditMixin {
+  override readonly searches = true
+  override readonly titleList = ['商品/数量', '单价/金额小计(退货)', '单价/金额小计(入库)'] as const
+  override readonly zeroTitle = '退货'
+  override readonly overBatch = '退货量不能大于批次库存量'
+  readonly lockSetting = 'storeinLockSupplierGoods'
+  override readonly asksNoArrival = false
+  override readonly findsOwnOnly = true
+  readonly source = 3
+  readonly fetchHint = '请选择供应商和入库仓库后操作'
+  override readonly searchForm = { ...goodsToBuy, bigType: '0' }
+
+  readonly headerRows = [
+    text('单据摘要', 'title', true),
+    supplier(),
+    organisation('组织机构'),
+    warehouse('目标仓库'),
+    { ...batchOut(), enabled: () => Boolean(this.form.merchantId) },
+    priceSetting('采购单价'),
+    date('单据日期'),
+    handler(),
+    remark,
+    attachments,
+  ]
+
+  readonly saveChecks: readonly Check[] = [
+    ['supplierId', '请选择供应商'],
+    ['warehouseId', '请选择仓库'],
+  ]
+  readonly nextChecks: readonly Check[] = [
+    ['title', '请输入单据摘要'],
+    ...this.saveChecks,
+    ['purchaseId', '请选择经手人'],
+  ]
+
+  /** All of a supplier's goods come with their big packages and without prices: an opened line gets its two. */
+  protected override get fetched() {
+    return goodsToBuy
+  }
+  override priced() {
+    return {}
+  }
+
+  override get noteLines() {
+    return super.noteLines + 1
+  }
+  override lineFigures(line: GoodsLine) {
+    return [countFormat(line.count), priceFormat(line.outPrice), priceFormat(line.inPrice)] as const
+  }
+  override moreFigures(line: GoodsLine) {
+    return [money(line.outAmount), money(line.inAmount)] as const
+  }
+
+  override lineTone(line: GoodsLine) {
+    return this.form.orderId ? orderedTone(line) : ''
+  }
+
+  override get totals() {
+    const total = (price: 'outPrice' | 'inPrice') =>
+      money(sum(this.tableData, line => $calculate.cheng(line[price], line.count)))
+    return [
+      ...super.totals.slice(0, 1),
+      { label: '退货金额', text: total('outPrice') },
+      { label: '入库金额', text: total('inPrice') },
+    ]
+  }
+
+  protected override taskDone() {
+    void askPurchasePrice(this)
+  }
+
+  control(operation: LineOperation) {
+    return new HighReturnLowAdvanceLine(this, operation)
+  }
+}

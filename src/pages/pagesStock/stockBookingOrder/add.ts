@@ -1,0 +1,20 @@
+import { DateHelper } from '@/common/date-helper'
+import { attachments, date, remark } from '@/documents/editor/header-rows'
+import { orderedFrom, PurchaseOrderMixin } from '@/pages/pagesStock/purchase-order'
+
+/** Goods ordered from a supplier, to be received by a day that the order names. */
+export default class StockBookingOrder extends PurchaseOrderMixin {
+  override readonly searches = true
+  readonly smallUnit = 'totalCount'
+
+  readonly headerRows = [...orderedFrom(), date('订货日期'), date('有效日期', 'validityTime'), remark, attachments]
+
+  protected override initFormTable() {
+    super.initFormTable()
+    if (!this.selectId) this.form.validityTime = new DateHelper().add(7, 'days').format()
+  }
+
+  protected override lookupScope() {
+    return { ...super.lookupScope(), 'page.size': 8 }
+  }
+}

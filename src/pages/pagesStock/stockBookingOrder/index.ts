@@ -1,0 +1,17 @@
+import { amountTotal, countTotal, type ListKind } from '@/documents/list/document-list'
+import { acceptance, countAndAmount, place, supplier } from '@/lists/card-rows'
+import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
+
+export default {
+  title: '采购订货单',
+  voucherType: 'SL_PURCHASE_ORDER',
+  fields: [
+    documentNo(),
+    supplierField(),
+    organisationField('订货机构', { placeholder: '选择订货机构' }),
+    warehouseField('订货仓库', { title: '订货仓库' }),
+  ],
+  stateHint: '选择单据状态',
+  totals: [countTotal('数量'), amountTotal('金额')],
+  rows: [supplier, place('订货机构'), countAndAmount(), acceptance('danger')],
+} satisfies ListKind

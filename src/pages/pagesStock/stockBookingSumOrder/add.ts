@@ -1,0 +1,36 @@
+import type { Action, GoodsLine } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import { CollectEditMixin, collectedFor } from '@/pages/pagesStock/collect-edit'
+import { buyFrom } from '@/select-model'
+
+/** The goods that an organisation orders for one of its warehouses. */
+export default class StockBookingSumOrder extends CollectEditMixin {
+  readonly settingPrefix = 'purchaseCollect'
+  override readonly zeroTitle = '订货'
+  override readonly supplierTypes = buyFrom.types
+  override readonly sourceFields = ['orderId', 'orderName', 'orderNo'] as const
+
+  readonly headerRows = collectedFor('another')
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择采集机构'],
+    ['title', '请输入单据摘要'],
+    ['warehouseId', '请选择采集仓库'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks: readonly Check[] = [['warehouseId', '请选择仓库']]
+
+  override readonly searchForm = {
+    noState: 'DISABLED,STOPBUY',
+    hasManageStock: true,
+    returnStock: true,
+    returnCentre: true,
+  }
+  protected override lookupScope() {
+    return { ...super.lookupScope(), 'page.size': 8 }
+  }
+
+  /** Goods may be noted down before anybody knows how many are needed. */
+  protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
+    return action === 'AUDIT' ? super.zeroLines(lines, action) : []
+  }
+}

@@ -1,0 +1,208 @@
+import { describe, expect, test } from 'vitest'
+import { today } from '@/common/date-helper'
+import type { GoodsLine, VoucherSettings } from '@/common/voucher'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import type { LineField } from '@/documents/goods/control-good'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import { overlay } from '@/platform/overlay'
+import { SelectDocuments, SelectSupplier } from '@/select-model'
+import { answer, openEditor, say, shown, useDesk } from '@/testing/desk'
+import type StockInOrder from './add'
+
+const desk = useDesk()
+
+const header = {
+  supplierId: '2001',
+  merchantId: '111',
+  warehouseId: '1111',
+  purchaseId: '1',
+  paymentTime: '2026-12-01',
+}
+const biscuit = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', supplierIds: '2001', ratio: 24 }
+
+async function receipt(settings: VoucherSettings = {}, lines: GoodsLine[] = [], id = ''): Promise<StockInOrder> {
+  await desk.order('settings', { voucherType: 'SL_STORE_IN', settings })
+  const page = await openEditor<StockInOrder>('pagesStock/stockInOrder', id ? { id } : {})
+  await page.init()
+  if (!id) await page.apply({ header, lines })
+  return page
+}
+
+const saveBody = async () =>
+  (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
+
+/** Types into the popup of a line, field by field, and presses Enter. */
+async function enter(page: StockInOrder, item: GoodsLine, typed: Partial<Record<LineField, string>>, index = -1) {
+  const popup = page.control({ item, type: index < 0 ? 'add' : 'edit', index })
+  popup.start()
+  for (const [key, text] of Object.entries(typed)) {
+    const field = popup.fields().find(field => field.key === key)!
+    popup.bindFocus(field)
+    await popup.changeValue(text)
+  }
+  const stored = await popup.changeValue('enter')
+  return { stored: stored !== undefined, line: popup.goodMsg }
+}
+
+describe('what is typed, and what the line holds then', () => {
+  test.each<[string, Partial<Record<LineField, string>>, GoodsLine]>([
+    ['3 at 2.50', { count: '3', price: '2.5' }, { count: '3', price: '2.5000', amount: '7.50', totalCount: '72.0000' }],
+    ['a price finer than cents', { count: '3', price: '1.2346' }, { price: '1.2333', amount: '3.70' }],
+    ['an amount for a quantity', { count: '3', amount: '100' }, { price: '33.3333', amount: '100.00' }],
+    ['an amount, then a gift', { count: '3', amount: '100', giftCount: '1' }, { price: '33.3333', amount: '100.00' }],
+    ['an amount for a price', { price: '2.5', amount: '10' }, { count: '4.0000', price: '2.5', amount: '10.00' }],
+    ['a gift alone keeps its price', { giftCount: '2', price: '5' }, { count: 0, giftCount: '2', price: '5' }],
+    ['a quantity set to nothing', { count: '0', price: '5' }, { count: '0', price: '5', amount: '0.00' }],
+    ['a new retail price', { count: '1', salePrice2: '9.9' }, { price: '4.0000', salePrice2: '9.9' }],
+  ])('%s', async (_, typed, expected) => {
+    const page = await receipt({ voucherQualityPeriod: 'false', improveNormalOrderPrice: '0' } as never)
+    const { line } = await enter(page, { ...biscuit, purchasePrice: 4, activityPrice: -1, salePrice: 8 }, typed)
+    expect(line).toMatchObject(expected)
+  })
+})
+
+test('a receipt of 3 at 2.50 is 7.50 on the screen, in the save and after it', async () => {
+  const page = await receipt()
+  await enter(page, biscuit, { count: '3', price: '2.5' })
+  const shownAs = () => [page.lineFigures(page.tableData[0]!)[2], page.totals.map(total => total.text)[1]]
+  expect(shownAs()).toEqual(['7.50', '7.50'])
+  await page.saveOrder('NOAUDIT')
+  expect((await saveBody()).details).toMatchObject([{ count: '3', price: '2.5000', amount: '7.50' }])
+  expect([page.state, ...shownAs()]).toEqual(['2', '7.50', '7.50'])
+})
+
+test.each([
+  ['up to the limit', { price: 5, hasFresh: false }, { count: '1', price: '5.5' }, true, '5.5000'],
+  ['above it', { price: 5, hasFresh: false }, { count: '1', price: '5.51' }, false, 5],
+  ['above it without a quantity', { price: 5, hasFresh: false }, { price: '5.51' }, false, 5],
+  ['weighed goods have their own', { price: 5, hasFresh: true }, { count: '1', price: '7.5' }, true, '7.5000'],
+  ['cents of a small amount', { price: 0.9, hasFresh: true }, { count: '0.05', price: '1.3' }, true, '1.4000'],
+  ['goods without a reference', { price: 0, hasFresh: false }, { count: '1', price: '99' }, true, '99.0000'],
+])('how far a price may rise: %s', async (_, goods, typed, stored, price) => {
+  const page = await receipt()
+  const result = await enter(page, { ...biscuit, ...goods }, typed)
+  expect([result.stored, result.line.price]).toEqual([stored, price])
+  if (!stored) expect(overlay.toast).toBe('该商品的采购单价高于进货价调整比例10%')
+})
+
+describe('against purchase orders', () => {
+  const order = (details: GoodsLine[], voucher = {}) =>
+    desk.order('document', {
+      voucherType: 'SL_PURCHASE_ORDER',
+      voucher: { supplierId: '2003', merchantId: '111', warehouseId: '1112', state: 'AUDIT', ...voucher },
+      details,
+    })
+
+  async function against(settings: VoucherSettings = {}) {
+    const page = await receipt(settings, [{ ...biscuit, count: '1' }])
+    const first = await order([{ goodsItemId: '1041', count: 10, price: 4 }])
+    const second = await order([{ goodsItemId: '1043', count: 5, price: 8 }])
+    const rows = [first, second].map(({ id, no }) => ({
+      ...{ id, no, supplierId: '2003', merchantId: '111', merchantName: '人民路店' },
+      ...{ warehouseId: '1112', warehouseName: '货架仓' },
+    }))
+    const pick = async (yes: boolean) => {
+      const picked = page.selectDkRow(page.headerRows[0]!)
+      await answer(SelectDocuments, rows)
+      expect(await say(yes)).toBe('切换订货单会清空单据明细，是否确认切换？')
+      await picked
+    }
+    return { page, pick, numbers: [first.no, second.no] }
+  }
+
+  test('header, orders and lines change together, or not at all', async () => {
+    const { page, pick, numbers } = await against()
+    await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 500, message: '订货单已关闭' } })
+    const refused = page.selectDkRow(page.headerRows[0]!)
+    await answer(SelectDocuments, [{ id: '1', no: '1', supplierId: '2003', merchantId: '111', warehouseId: '1112' }])
+    await refused
+    expect([overlay.toast, page.form.supplierId, page.tableData.length]).toEqual(['订货单已关闭', '2001', 1])
+
+    await pick(false)
+    expect([page.form.orderInfos, page.form.warehouseId]).toEqual([undefined, '1111'])
+    await pick(true)
+    expect(page.form).toMatchObject({ supplierName: '金穗日化有限公司', warehouseId: '1112', locationManage: 1 })
+    expect(page.settingForm.supPriceSetting).toBe('STOCK_COST')
+    expect(page.headerRows[0]!.value?.(page)).toBe(numbers.join('\n'))
+    expect(page.tableData).toMatchObject([
+      { purchaseCount: 10, count: 0, price: 4, oldPrice: 4 },
+      { purchaseCount: 5, count: 0, price: 8, oldPrice: 8 },
+    ])
+
+    await page.saveOrder('NOAUDIT')
+    expect([page.state, page.tableData.length, page.totals[0]?.text]).toEqual(['2', 2, '0.000'])
+    const again = await receipt({}, [], page.selectId)
+    expect(again.headerRows[0]!.value?.(again)).toBe(numbers.join('\n'))
+  })
+
+  test('only what was ordered, and no more of it, unless the settings allow it', async () => {
+    const { page, pick } = await against()
+    await pick(true)
+    page.goAdd()
+    await page.scanGoods('不在单内')
+    expect([overlay.toast, page.inDocument, page.searchable]).toEqual(['未查询到商品', true, true])
+    const [ordered] = page.tableData
+    const scan = page.scanGoods(ordered!.code)
+    expect((await shown(ControlGood)).props.popup).toMatchObject({ operation: { index: 0 } })
+    await answer(ControlGood)
+    await scan
+
+    const typed = { productTime: today(), ...ordered }
+    expect((await enter(page, typed, { count: '10.5' }, 0)).stored).toBe(false)
+    expect(overlay.toast).toBe('入库数量不能大于订货单订货数量')
+    expect(page.lineTone(page.tableData[0]!)).toBe('missing')
+    await enter(page, typed, { count: '9' }, 0)
+    expect(page.lineTone(page.tableData[0]!)).toBe('differs')
+    await enter(page, typed, { count: '10' }, 0)
+    expect([page.lineTone(page.tableData[0]!), page.mayDelete(ordered!), page.mayDelete(biscuit)]).toEqual([
+      'complete',
+      false,
+      true,
+    ])
+
+    const free = await against({
+      purchaseStoreInGtPurchaseCount: 'true',
+      storeInOrderPurchaseGoodsAdd: 'true',
+      storeInOrderPurchaseGoodsDelete: 'true',
+    })
+    await free.pick(true)
+    expect((await enter(free.page, typed, { count: '10.5' }, 0)).stored).toBe(true)
+    expect([free.page.inDocument, free.page.mayDelete(ordered!)]).toEqual([false, true])
+  })
+
+  test('another supplier takes the orders away with their lines', async () => {
+    const { page, pick } = await against()
+    await pick(true)
+    const row = page.headerRows[1]!
+    const supplier = { id: '2005', no: 'G0005', name: '青禾百货', balanceMode: 'CASH', storeInPrice: '' }
+    const picked = page.selectDkRow(row)
+    await answer(SelectSupplier, supplier)
+    expect(await say(true)).toBe('切换供应商会清空单据明细，是否确认切换?')
+    await picked
+    expect(page.form).toMatchObject({ supplierName: '青禾百货', paymentTime: today(), orderInfos: '' })
+    expect([page.tableData.length, page.inDocument]).toEqual([0, false])
+  })
+})
+
+test('merged lines and lines without a quantity', async () => {
+  const line = { ...biscuit, price: 5, productTime: '2026-01-01' }
+  const page = await receipt({ storeInOrderMerge: 'true' } as never, [
+    { ...line, count: '2', giftCount: '1', amount: '10.00' },
+    { ...line, count: '3', giftCount: 0, amount: '15.00' },
+    { ...line, count: '1', amount: '5.00', productTime: '2026-02-01' },
+    { ...line, count: '1', amount: '5.00', locationId: '7' },
+    { ...biscuit, count: 0, giftCount: '1' },
+    { ...biscuit, goodsItemId: '1042', count: 0, purchaseCount: 4 },
+    { ...biscuit, goodsItemId: '1043', name: '空行', count: '0' },
+  ])
+  const save = page.saveOrder('NOAUDIT')
+  expect(await answer(GoodsNoCount, true)).toMatchObject({ title: '采购', tableData: [{ name: '空行' }] })
+  await save
+  expect((await saveBody()).details.map((sent: GoodsLine) => [sent.count, sent.giftCount, sent.amount])).toEqual([
+    [5, 1, 25],
+    ['1', undefined, '5.00'],
+    ['1', undefined, '5.00'], // lies elsewhere
+    [0, '1', undefined],
+    [0, undefined, undefined], // ordered and not come
+  ])
+})

@@ -1,0 +1,120 @@
+import { toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  costs,
+  date,
+  handler,
+  organisation,
+  priceSetting,
+  remark,
+  supplier,
+  warehouse,
+} from '@/documents/editor/header-rows'
+import { askPurchasePrice } from '@/documents/editor/price-question'
+import { goodsToBuy, PurchaseEditMixin } from '@/documents/editor/purchase-edit'
+import { hasQuantity, orderedTone, sum } from '@/rules/amounts'
+import { mergeLines, sameStock } from '@/rules/merging'
+import { priceBasis, priceByBasis } from '@/rules/price-basis'
+import { buyFrom } from '@/select-model'
+import { StockInOrderLine } from './controlGood'
+import { orders, ordersOf } from './orders'
+
+/** Goods received from a supplier, freely or against his orders. */
+export default class StockInOrder extends PurchaseEditMixin {
+  override readonly zeroTitle = '采购'
+  readonly lockSetting = 'storeInLockSupplierGoods'
+  readonly source = 3
+  readonly fetchHint = '请选择供应商和入库仓库后操作'
+  override readonly searchForm = { ...goodsToBuy, bigType: '0' }
+  override readonly sourceFields = ['orderInfos', 'orderId', 'orderNo'] as const
+  override readonly showsDate = true
+
+  readonly headerRows = [
+    orders,
+    supplier({ pays: 'nextMonth' }),
+    organisation('组织机构'),
+    warehouse('入库仓库', 'moving'),
+    costs,
+    priceSetting('采购单价'),
+    date('入库日期'),
+    date('付款日期', 'paymentTime', true),
+    handler(),
+    remark,
+    attachments,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['supplierId', '请选择供应商'],
+    ['warehouseId', '请选择仓库'],
+    ['purchaseId', '请选择经手人'],
+    ['paymentTime', '请选择付款日期'],
+  ]
+  readonly saveChecks = this.nextChecks.filter(([field]) => field !== 'purchaseId')
+
+  override priced(goods: GoodsLine) {
+    const price = priceByBasis(goods, priceBasis(this.settingForm), 'stockCost')
+    return { price, oldPrice: goods.price, salePrice2: goods.salePrice }
+  }
+
+  override pickerOptions() {
+    return { ...super.pickerOptions(), supplierType: buyFrom.types, errorSupplier: buyFrom.errorState }
+  }
+
+  // ---- against orders ----
+
+  private get hasOrders(): boolean {
+    return ordersOf(this.form).length > 0
+  }
+
+  /** Without leave to add others, only the ordered goods can be received. */
+  override get inDocument() {
+    return this.hasOrders && !this.settingForm.storeInOrderPurchaseGoodsAdd
+  }
+  override get searchable() {
+    return this.inDocument && !this.readonly
+  }
+
+  /** Of ordered goods more may come than was ordered: a scan adds them without a question. */
+  protected override async mayRepeat(goods: GoodsLine, scanned = false) {
+    return (scanned && this.hasOrders) || super.mayRepeat(goods)
+  }
+
+  override mayDelete({ purchaseCount }: GoodsLine) {
+    return !this.hasOrders || !toNumber(purchaseCount) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
+  }
+
+  protected override refuseLine(line: GoodsLine) {
+    const ordered = toNumber(line.purchaseCount)
+    const limited = this.hasOrders && ordered > 0 && !this.settingForm.purchaseStoreInGtPurchaseCount
+    return limited && toNumber(line.count) > ordered ? '入库数量不能大于订货单订货数量' : super.refuseLine(line)
+  }
+
+  override lineTone(line: GoodsLine) {
+    return this.hasOrders ? orderedTone(line) : ''
+  }
+
+  // ---- lines ----
+
+  override get totalCount() {
+    return sum(this.tableData, line => toNumber(line.count) + toNumber(line.giftCount))
+  }
+
+  protected override isZero(line: GoodsLine) {
+    return !hasQuantity(line) && toNumber(line.purchaseCount) <= 0
+  }
+
+  protected override sentLines() {
+    if (!this.settingForm.storeInOrderMerge) return this.tableData
+    return mergeLines(this.tableData, sameStock, ['count', 'giftCount', 'amount'])
+  }
+
+  protected override taskDone() {
+    void askPurchasePrice(this)
+  }
+
+  control(operation: LineOperation) {
+    return new StockInOrderLine(this, operation)
+  }
+}

@@ -1,0 +1,159 @@
+import { describe, expect, test } from 'vitest'
+import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
+import type { LineField } from '@/documents/goods/control-good'
+import { overlay } from '@/platform/overlay'
+import { payDate } from '@/rules/pay-date'
+import { SelectDocuments, SelectSupplier } from '@/select-model'
+import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import type StockOutOrder from './add'
+
+const desk = useDesk()
+
+const header = { supplierId: '2001', merchantId: '111', warehouseId: '1111', purchaseId: '3001' }
+const coldStore = { warehouseId: '1113', hasBatch: true, warehouseBatchOutWay: 'CK' }
+const biscuit: GoodsLine = { goodsId: '1003', goodsItemId: '1043', no: '100003', name: '饼干', supplierIds: '2001' }
+
+async function filled(lines: GoodsLine[] = [], settings: VoucherSettings = {}, more: VoucherHeader = {}) {
+  const page = await openEditor<StockOutOrder>('pagesStock/stockOutOrder')
+  await page.init()
+  await page.apply({ header: { ...header, ...more }, lines, settings })
+  return page
+}
+
+const choose = (page: StockOutOrder, label: string) =>
+  page.selectDkRow(page.headerRows.find(row => row.label === label) as never)
+
+const saveBody = async () =>
+  (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
+
+describe('the figures of a returned line', () => {
+  const five = { ...biscuit, count: 5, price: 2, amount: 10 }
+  test.each<[string, LineField, string[], GoodsLine]>([
+    ['an emptied quantity comes back', 'count', ['3', ''], { count: 5, price: '2.0000', amount: '10.00' }],
+    ['the price follows the rounded amount', 'price', ['1.3333'], { price: '1.3340', amount: '6.67' }],
+    ['a typed amount gives the price', 'amount', ['7'], { price: '1.4000', amount: '7' }],
+  ])('%s', async (_, key, texts, figures) => {
+    const page = await filled([five])
+    await typeInto(page.control({ item: five, type: 'edit', index: 0 }), key, ...texts, 'enter')
+    expect(page.tableData).toMatchObject([figures])
+  })
+
+  test.each([
+    ['NEW_PURCHASE_PRICE', 4.2],
+    ['STOCK_COST', 5],
+    ['', 7],
+  ])('a new line starts from %s, never from a promotion', async (supPriceSetting, price) => {
+    const page = await filled([], { supPriceSetting, priceSetting: '' })
+    const goods = { ...biscuit, activityPrice: 1, newPurchasePrice: 4.2, cost: 0, purchasePrice: 5, price: 7 }
+    const popup = page.control({ item: goods, type: 'add', index: -1 })
+    popup.start()
+    expect(popup.goodMsg).toMatchObject({ price, oldprice: price })
+  })
+})
+
+describe('from a receipt', () => {
+  async function from(settings: VoucherSettings = {}) {
+    const { id, no } = await desk.order('document', {
+      voucherType: 'SL_STORE_IN',
+      voucher: { supplierId: '2005', merchantId: '111', warehouseId: '1113', state: 'AUDIT' },
+      details: [{ goodsItemId: '1043', count: 10, price: 4 }],
+    })
+    const page = await filled([{ ...biscuit, count: '1' }], settings)
+    const pick = async () => {
+      const picked = choose(page, '入库单')
+      await answer(SelectDocuments, [{ id, no }])
+      return picked
+    }
+    return { page, pick, no }
+  }
+
+  test('header, prices and lines come with it, or nothing does', async () => {
+    const { page, pick, no } = await from()
+    await desk.order('on', { path: 'base/suppliers', reply: { status: 500, message: '供应商已停用' } })
+    await pick()
+    expect([overlay.toast, page.form.storeInVoucherId, page.form.warehouseId]).toEqual([
+      '供应商已停用',
+      undefined,
+      '1111',
+    ])
+
+    const picked = pick()
+    expect(await say(true)).toBe('切换入库单会清空单据明细，是否确认切换？')
+    await picked
+    expect(page.form).toMatchObject({
+      ...{ storeInVoucherNo: no, supplierId: '2005', paymentTime: payDate('DATE', 5) },
+      ...{ warehouseName: '冷藏仓', hasBatch: true },
+    })
+    expect(page.tableData).toMatchObject([{ count: 10, saleCount: 10, price: 4 }])
+    expect([page.hidesPicker, page.inDocument]).toEqual([true, false])
+    expect([page.mayDelete(page.tableData[0]!), page.mayDelete(biscuit)]).toEqual([true, true])
+    await page.apply({ settings: { storeOutOrderInGoodsDelete: false, storeOutOrderInGoodsAdd: true } })
+    expect([page.mayDelete(page.tableData[0]!), page.mayDelete(biscuit), page.hidesPicker]).toEqual([
+      false,
+      true,
+      false,
+    ])
+  })
+
+  test.each([
+    [false, 1],
+    [true, 0],
+  ])(
+    "another supplier takes the receipt's name away; with the goods locked to him (%s) its lines too",
+    async (storeoutLockSupplierGoods, left) => {
+      const { page, pick } = await from({ storeoutLockSupplierGoods })
+      await Promise.all([pick(), say(true)])
+      const row = {
+        id: '2001',
+        name: '云岭',
+        balanceMode: 'OTHER',
+        settlePeriod: 12,
+        storeOutPrice: 'GOODS_FUTURE_PRICE',
+      }
+      const picked = choose(page, '供应商')
+      await answer(SelectSupplier, row)
+      if (storeoutLockSupplierGoods) expect(await say(true)).toBe('切换供应商会清空单据明细，是否确认切换？')
+      await picked
+      expect([page.tableData.length, page.form.storeInVoucherId, page.form.supplierId]).toEqual([left, '', '2001'])
+      expect(page.form.paymentTime).toBe(payDate('OTHER', 12))
+      expect(page.settingForm.supPriceSetting).toBe('GOODS_FUTURE_PRICE')
+    },
+  )
+})
+
+test.each<[string, GoodsLine, string, string | undefined]>([
+  ['no batch', {}, 'BO', '商品[饼干],未选择批次号'],
+  ['more than the batch holds', { batchNo: 'P1', batchStockCount: '9' }, 'BO', '商品[饼干],退货数量不能大于批次库存量'],
+  ['a batch of unknown stock', { batchNo: 'P1' }, 'BO', undefined],
+  ['the warehouse chooses', {}, 'CK', undefined],
+])('a return out of a cold store: %s', async (_, batch, batchOut, refusal) => {
+  const page = await filled([{ ...biscuit, count: '10', price: 2, ...batch }], {}, { ...coldStore, batchOut })
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe(refusal ?? '保存成功')
+  if (!refusal) expect((await saveBody()).voucher).toMatchObject({ batchOutWay: batchOut, platform: 'XCX' })
+})
+
+test('goods of a receipt keep their line, which takes up the same goods added later', async () => {
+  const line = { ...biscuit, price: 5, count: '2', amount: '10.00' }
+  const page = await filled([{ ...line, saleCount: 2 }, { ...line, saleCount: 2 }, line], { storeOutOrderMerge: true })
+  await page.saveOrder('NOAUDIT')
+  expect((await saveBody()).details).toMatchObject([
+    { count: '2', amount: '10.00' },
+    { count: 4, amount: 20 },
+  ])
+})
+
+test("all of a supplier's goods replace typed lines only after a question", async () => {
+  const page = await filled([{ ...biscuit, count: '1' }], {}, { supplierId: '' })
+  await page.addTestData()
+  expect(overlay.toast).toBe('请选择供应商和退货仓库后操作')
+
+  await page.apply({ header: { supplierId: '2001' } })
+  await Promise.all([page.addTestData(), say(false)])
+  expect(page.tableData).toHaveLength(1)
+  await Promise.all([page.addTestData(), say(true)])
+  expect(page.tableData.length).toBeGreaterThan(20)
+  expect(page.tableData.every(goods => goods.count === 0 && Number(goods.price) > 0)).toBe(true)
+  const { query } = (await desk.requests('selectGoods')).at(-1)!
+  expect(query).toMatchObject({ source: '4', showType: '1', noState: 'DISABLED,STOPSALE', bigType: '0' })
+})

@@ -1,0 +1,92 @@
+import { toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  batchOut,
+  date,
+  handler,
+  organisation,
+  priceSetting,
+  remark,
+  supplier,
+  warehouse,
+} from '@/documents/editor/header-rows'
+import { goodsToBuy, PurchaseEditMixin } from '@/documents/editor/purchase-edit'
+import { mergeLines, sameStock } from '@/rules/merging'
+import { priceBasis, priceByBasis } from '@/rules/price-basis'
+import { StockOutOrderLine } from './controlGood'
+import { stockIn } from './stockIn'
+
+/** Goods returned to a supplier, freely or from one of his deliveries. */
+export default class StockOutOrder extends PurchaseEditMixin {
+  override readonly headerTitle = '采购退货单列表'
+  override readonly viewLabel = '单据明细'
+  override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
+  override readonly zeroTitle = '退货'
+  override readonly overBatch = '退货数量不能大于批次库存量'
+  override readonly overBatchOnlyPerishable = false
+  readonly lockSetting = 'storeoutLockSupplierGoods'
+  readonly source = 4
+  readonly fetchHint = '请选择供应商和退货仓库后操作'
+  override readonly searchForm = { ...goodsToBuy, noState: 'DISABLED,STOPSALE' }
+  override readonly sourceFields = ['storeInVoucherId', 'storeInVoucherNo'] as const
+
+  readonly headerRows = [
+    stockIn,
+    organisation('退货机构', { ask: '切换组织机构后会重新初始化单据，是否确认切换？' }),
+    warehouse('退货仓库'),
+    batchOut(),
+    supplier({
+      basis: 'storeOutPrice',
+      ask: '切换供应商会清空单据明细，是否确认切换？',
+      keepsLines: row => !this.locked || row.id === this.form.supplierId,
+    }),
+    date('退货日期', 'orderTime', true),
+    date('退款日期', 'paymentTime', true),
+    priceSetting('退货单价', '退货单价'),
+    handler(),
+    remark,
+    attachments,
+  ]
+
+  readonly saveChecks: readonly Check[] = [
+    ['supplierId', '请选择供应商'],
+    ['warehouseId', '请选择仓库'],
+  ]
+  readonly nextChecks: readonly Check[] = [
+    ...this.saveChecks,
+    ['purchaseId', '请选择经手人'],
+    ['paymentTime', '请选择结算日期'],
+  ]
+
+  /** A promotion's price is none at which goods go back. */
+  override priced(goods: GoodsLine) {
+    const price = priceByBasis(goods, priceBasis(this.settingForm), 'cost', false)
+    return { price, oldprice: price, salePrice2: goods.salePrice }
+  }
+
+  protected override controlGoodBefore({ item }: LineOperation) {
+    return { ...item, sysStockCount: item.stockCount }
+  }
+
+  /** Goods that the receipt doesn't hold can still be scanned. */
+  override get hidesPicker() {
+    return Boolean(this.form.storeInVoucherId) && !this.settingForm.storeOutOrderInGoodsAdd
+  }
+
+  override mayDelete({ saleCount }: GoodsLine) {
+    const { storeInVoucherId } = this.form
+    return !storeInVoucherId || !toNumber(saleCount) || Boolean(this.settingForm.storeOutOrderInGoodsDelete)
+  }
+
+  /** What comes from the receipt keeps a line of its own, which takes up the same goods added later. */
+  protected override sentLines() {
+    if (!this.settingForm.storeOutOrderMerge) return this.tableData
+    return mergeLines(this.tableData, sameStock, ['count', 'amount'], line => toNumber(line.saleCount) > 0)
+  }
+
+  control(operation: LineOperation) {
+    return new StockOutOrderLine(this, operation)
+  }
+}

@@ -1,0 +1,39 @@
+import type { GoodsLine } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import { CollectEditMixin, collectedFor } from '@/pages/pagesStock/collect-edit'
+import { BY_STORE, modeOf } from '@/rules/delivery-mode'
+
+/** The goods that an organisation sends back from one of its warehouses. */
+export default class StockOutSumOrder extends CollectEditMixin {
+  readonly settingPrefix = 'refundCollect'
+  override readonly zeroTitle = '退货'
+  override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
+  override readonly centPrices = true
+
+  readonly headerRows = collectedFor('never')
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择采集机构'],
+    ['title', '请输入单据摘要'],
+    ['warehouseId', '请选择仓库'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks: readonly Check[] = [['warehouseId', '请选择采集仓库']]
+  protected override readonly noLines = '单据明细不能为空'
+
+  override readonly searchForm = { noState: 'DISABLED', hasManageStock: true, returnStock: true, returnCentre: true }
+  protected override lookupScope() {
+    return { ...super.lookupScope(), 'page.size': 1 }
+  }
+  override get hidesPicker() {
+    return Boolean(this.settingForm.purchaseStoreInGoodsAdd && this.form.orderNo)
+  }
+
+  protected override refuseLine(line: GoodsLine) {
+    const own = modeOf(line.goodsDeliveryMode)?.value === BY_STORE
+    return own && !line.supplierId ? '当前商品未选择供应商' : undefined
+  }
+
+  override get totals() {
+    return super.totals.map(total => ({ ...total, label: `${total.label}合计` }))
+  }
+}

@@ -1,0 +1,61 @@
+import type { LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  type HeaderRow,
+  handler,
+  organisation,
+  remark,
+  text,
+  warehouse,
+  warehouseFields,
+} from '@/documents/editor/header-rows'
+import { StockInEditMixin } from '@/pages/stockManagament/stock-edit'
+import { untilNumbered } from '@/pages/stockManagament/stock-rows'
+import { open } from '@/platform/dialogs'
+import { SelectCustomer } from '@/select-model'
+import { StockInitLine } from './controlGood'
+
+const valueList = ['系统导入', '人工盘点'].map(value => ({ text: value, value }))
+
+/** How the opening stock was found. */
+const kind: HeaderRow = {
+  label: '初始类型',
+  field: 'subReason',
+  must: true,
+  async pick() {
+    const option = await open(SelectCustomer, { title: '初始类型', valueList })
+    return option && { header: { subReason: option.value } }
+  },
+}
+
+/** The opening stock of a warehouse. */
+export default class StockInit extends StockInEditMixin {
+  override readonly searches = 'ordered'
+
+  readonly headerRows = untilNumbered([
+    organisation('初始机构', { clears: warehouseFields, always: warehouseFields }),
+    warehouse('初始仓库'),
+    kind,
+    handler(),
+    text('责任人', 'subName'),
+    remark,
+    attachments,
+  ])
+
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择初始机构'],
+    ['warehouseId', '请选择初始仓库'],
+    ['subReason', '请选择初始类型'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks = this.nextChecks
+
+  protected override lookupScope() {
+    return { 'page.size': 1, hasStock: true }
+  }
+
+  override control(operation: LineOperation) {
+    return new StockInitLine(this, operation)
+  }
+}

@@ -1,0 +1,22 @@
+import type { Check } from '@/documents/editor/document-edit'
+import { StockInEditMixin } from '@/pages/stockManagament/stock-edit'
+import { stockInRows } from '@/pages/stockManagament/stock-rows'
+
+/** Goods taken into a warehouse for any reason but a purchase. */
+export default class OtherIn extends StockInEditMixin {
+  override readonly countLabel = '入库数量'
+  override readonly zeroTitle = '入库'
+  readonly headerRows = stockInRows('入库', 'moving')
+
+  readonly saveChecks: readonly Check[] = [
+    ['merchantId', '请选择入库机构'],
+    ['warehouseId', '请选择入库仓库'],
+    ['orderTime', '请选择日期'],
+  ]
+  readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
+
+  protected override lookupScope() {
+    const { merchantId, warehouseId } = this.form
+    return { 'page.size': 10, merchantId, warehouseId }
+  }
+}

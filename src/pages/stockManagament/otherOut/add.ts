@@ -1,0 +1,22 @@
+import type { GoodsLine } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import { StockOutEditMixin } from '@/pages/stockManagament/stock-edit'
+import { stockOutRows } from '@/pages/stockManagament/stock-rows'
+
+/** Goods taken out of a warehouse for any reason that has no document of its own. */
+export default class OtherOut extends StockOutEditMixin {
+  override readonly countLabel = '出库数量'
+  readonly overBatch = '退出库量不能大于批次库存量'
+  override readonly overBatchOnlyPerishable = false
+  readonly headerRows = stockOutRows('出库')
+
+  readonly saveChecks: readonly Check[] = [
+    ['merchantId', '请选择出库机构'],
+    ['warehouseId', '请选择出库仓库'],
+    ['orderTime', '请选择出库日期'],
+  ]
+
+  protected override refuseSave(line: GoodsLine) {
+    return this.isZero(line) ? `商品[${line.name}],出库数量不能小于0` : super.refuseSave(line)
+  }
+}

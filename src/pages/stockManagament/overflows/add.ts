@@ -1,0 +1,23 @@
+import type { LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import { StockInEditMixin } from '@/pages/stockManagament/stock-edit'
+import { stockChecks, stockInRows } from '@/pages/stockManagament/stock-rows'
+import { OverflowLine } from './controlGood'
+
+/** Goods found beyond the books, and taken into stock. */
+export default class Overflow extends StockInEditMixin {
+  override readonly countLabel = '报溢数量'
+  override readonly searches = true
+  override readonly zeroTitle = '报溢'
+  readonly headerRows = stockInRows('报溢')
+
+  readonly nextChecks = stockChecks
+  readonly saveChecks: readonly Check[] = [
+    ['warehouseId', '请选择仓库'],
+    ['orderTime', '请选择日期'],
+  ]
+
+  override control(operation: LineOperation) {
+    return new OverflowLine(this, operation)
+  }
+}

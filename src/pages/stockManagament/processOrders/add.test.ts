@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import { SelectWarehouse } from '@/select-model'
+import { answer, openEditor, shown, typeInto, useDesk } from '@/testing/desk'
+import type GoodsProcess from './add'
+import type { MaterialLine } from './controlGood'
+
+const desk = useDesk()
+
+const header: VoucherHeader = {
+  ...{ merchantId: '111', warehouseId: '1111', warehouseName: '门店仓', locationManage: 0, hasBatch: false },
+  ...{ goodsId: '1159', goodsCount: '20', purchaseId: '3001' },
+}
+const biscuit: GoodsLine = {
+  ...{ goodsId: '1003', goodsItemId: '1043', no: 'G1', name: '饼干', stockCost: 9 },
+  ...{ warehouseId: '1111', warehouseName: '门店仓' },
+}
+const cold = { id: '1113', no: '0001-3', name: '冷藏仓', locationManage: 0, hasBatch: true, batchOutWay: { key: 'BO' } }
+const moving = { ...cold, id: '1114', no: '0001-4', name: '周转仓', locationManage: 2 }
+
+async function filled(lines: GoodsLine[] = [], id = ''): Promise<GoodsProcess> {
+  const page = await openEditor<GoodsProcess>('stockManagament/processOrders', { id })
+  await page.init()
+  if (!id) await page.apply({ header, lines })
+  return page
+}
+
+/** Taps a line, or opens a goods as a new one. */
+async function tap(page: GoodsProcess, item: GoodsLine, index = 0): Promise<MaterialLine> {
+  void page.toControl({ item, type: 'edit', index })
+  const { popup } = (await shown(ControlGood)).props as unknown as { popup: MaterialLine }
+  popup.start()
+  return popup
+}
+
+test.each<[string, GoodsLine, string[], GoodsLine]>([
+  ['a stored amount gives the price', { count: '5', price: '3.9', amount: 20 }, [], { price: '4.0000' }],
+  ['also one that was missing', { count: '4', amount: 20, stockCost: 0 }, ['5'], { count: '5', price: '4.0000' }],
+  ['another quantity costs as much each', { count: '4', price: '5', amount: 20 }, ['8'], { count: '8', price: '5' }],
+  ['an emptied quantity comes back', { count: '4', price: '5' }, ['', ''], { count: '4', price: '5' }],
+])('%s', async (_, line, texts, expected) => {
+  const page = await filled([biscuit])
+  await typeInto(await tap(page, { ...biscuit, ...line }), 'count', ...texts, 'enter')
+  expect(page.tableData).toMatchObject([expected])
+})
+
+test('from another warehouse a material comes at its cost there, without the old batch and location', async () => {
+  const stored = {
+    ...biscuit,
+    count: '4',
+    price: '5',
+    amount: 20,
+    batchNo: 'P1',
+    locationId: 'A1',
+    productTime: '2026-12-01',
+  }
+  const page = await filled([stored])
+  const popup = await tap(page, stored)
+  const [warehouse] = popup.choices()
+  await desk.order('on', {
+    path: 'selectGoods',
+    delay: 200,
+    reply: { success: true, content: [{ stockCount: 1, stockCost: 1 }] },
+  })
+  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: [{ stockCount: 7, stockCost: 6 }] } })
+  const late = warehouse?.pick?.()
+  await answer(SelectWarehouse, cold)
+  await Promise.all([warehouse?.pick?.(), answer(SelectWarehouse, moving)])
+  await late
+  expect(popup.goodMsg).toMatchObject({ warehouseName: '周转仓', warehouseNo: '0001-4', stockCount: 7, price: 6 })
+  expect(popup.goodMsg).toMatchObject({ batchNo: '', locationId: '', productTime: '', locationManage: 2 })
+  await popup.changeValue('enter')
+  expect(overlay.toast).toBe('请选择批次号')
+  expect([page.tableData[0], page.locationSides(popup.goodMsg).length]).toEqual([stored, 1])
+})
+
+test('the materials of a loaded document need what their own warehouses ask for', async () => {
+  const { id } = await desk.order('document', {
+    voucherType: 'SL_STOCK_GOODS_PROCESS',
+    voucher: header,
+    details: [
+      { goodsItemId: '1043', count: 2, warehouseId: '1111', warehouseName: '门店仓' },
+      { goodsItemId: '1044', count: 1, warehouseId: '1114', warehouseName: '周转仓' },
+    ],
+  })
+  const page = await filled([], id)
+  expect(page.tableData.map(line => page.lineNotes(line).length)).toEqual([0, 2])
+  expect(page.headerRows.filter(row => row.enabled?.(page) === false).map(row => row.label)).toEqual([
+    ...['组织机构', '成品仓库', '出库方式', '成品商品', '经手人'],
+  ])
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe(`商品[${page.tableData[1]?.name}],未选择批次号`)
+})
+
+test('a material whose warehouse cannot be read is not entered', async () => {
+  const page = await filled()
+  page.goAdd()
+  const elsewhere = { ...biscuit, warehouseId: '1113', warehouseName: '冷藏仓' }
+  await desk.order('on', { path: 'base/warehouses', reply: { status: 500, message: '服务器繁忙' } })
+  await page.toControl({ item: elsewhere, type: 'add', index: -1 })
+  expect([overlay.toast, dialogs.length]).toEqual(['服务器繁忙', 0])
+  expect((await tap(page, elsewhere, -1)).hasBatch).toBe(true)
+})
+
+test('the finished quantity is asked for first; materials of which nothing is taken are dropped', async () => {
+  const page = await filled([biscuit, { ...biscuit, count: '' }, { ...biscuit, count: '2' }])
+  await page.apply({ header: { goodsCount: '' } })
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('请输入成品数量')
+  await page.apply({ header: { goodsCount: '20' } })
+  const save = page.saveOrder('NOAUDIT')
+  const { title, tableData } = (await answer(GoodsNoCount, true)) as { title: string; tableData: object[] }
+  await save
+  expect([title, tableData.length, page.state, page.totals]).toEqual([
+    '扣除',
+    2,
+    '2',
+    [{ label: '数量', text: '2.000' }],
+  ])
+})

@@ -1,0 +1,146 @@
+import { countFormat } from '@/common/number-format'
+import type { GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  batchOut,
+  date,
+  type HeaderRow,
+  handler,
+  organisation,
+  remark,
+  warehouse,
+  warehouseFields,
+} from '@/documents/editor/header-rows'
+import { OutgoingEditMixin } from '@/documents/editor/outgoing-edit'
+import { readWarehouse } from '@/documents/editor/source-documents'
+import type { Happening } from '@/documents/editor/voucher-protocol'
+import { untilNumbered } from '@/pages/stockManagament/stock-rows'
+import { open } from '@/platform/dialogs'
+import { masked } from '@/platform/overlay'
+import { hasMovingLocations } from '@/rules/locations'
+import { SelectGoods, SelectStockLocation } from '@/select-model'
+import { MaterialLine } from './controlGood'
+
+/** Where the finished goods goes; it loses its location with its warehouse. */
+const placeFields: readonly (keyof VoucherHeader)[] = [...warehouseFields, 'locationId', 'locationName', 'locationNo']
+
+const finishedGoods: HeaderRow = {
+  label: '成品商品',
+  field: 'goodsName',
+  must: true,
+  enabled: page => Boolean(page.form.warehouseId),
+  async pick(page) {
+    const searchForm = { ...page.pickerScope(), ...page.searchForm, bigType: '0' }
+    const row = await open(SelectGoods, { merchantId: page.form.merchantId, searchForm })
+    if (!row) return undefined
+    const { goodsId, goodsItemId, no: goodsNo, name: goodsName, code: goodsCode, spec: goodsSpec, unit } = row
+    return { header: { goodsId, goodsItemId, goodsNo, goodsName, goodsCode, goodsSpec, unit } }
+  },
+}
+
+const location: HeaderRow = {
+  label: '库位',
+  field: 'locationName',
+  must: true,
+  shown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && hasMovingLocations(form.locationManage),
+  async pick({ form: { warehouseId, goodsId } }) {
+    const row = await open(SelectStockLocation, { warehouseId, goodsId })
+    return row && { header: { locationId: row.id, locationName: row.name, locationNo: row.no } }
+  },
+}
+
+/** A goods made out of others, each of which is taken from a warehouse of its own. */
+export default class GoodsProcess extends OutgoingEditMixin {
+  override readonly searches = 'ordered'
+  override readonly zeroTitle = '扣除'
+  readonly overBatch = '扣除数量不能大于批次库存量'
+  override readonly titleList = ['商品/仓库', '扣除数量', '库存数量'] as const
+  override readonly searchForm = {
+    goodsType: 'NORMAL,WEIGH,NUMBER',
+    noState: 'DISABLED,STOPSALE',
+    hasManageStock: true,
+    returnStock: true,
+  }
+
+  readonly headerRows = [
+    ...untilNumbered([
+      organisation('组织机构', { clears: placeFields, always: placeFields }),
+      warehouse('成品仓库', 'always', placeFields),
+      batchOut(),
+      finishedGoods,
+      { label: '成品数量', field: 'goodsCount', type: 'num', must: true },
+      handler(),
+    ]),
+    location,
+    date('加工日期'),
+    remark,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择初始机构'],
+    ['warehouseId', '请选择初始仓库'],
+    ['goodsCount', '请输入成品数量'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks = this.nextChecks
+
+  protected override lookupScope() {
+    return { 'page.size': 1, hasStock: true }
+  }
+
+  /** How the materials' warehouses keep their goods, by id. A line says no more than which warehouse it is. */
+  readonly places = new Map<string, Place>()
+
+  /** A material is taken from a warehouse of its own; the header's is the finished goods'. */
+  override placeOf(line?: GoodsLine): Place {
+    return this.places.get(line?.warehouseId ?? '') ?? this.form
+  }
+
+  /** Reads how the lines' warehouses keep their goods, as far as that isn't known; false once the user was told why not. */
+  private async readPlaces(lines: readonly GoodsLine[]): Promise<boolean> {
+    const { merchantId, warehouseId: own } = this.form
+    for (const { warehouseId, warehouseName } of lines) {
+      if (!warehouseId || warehouseId === own || this.places.has(warehouseId)) continue
+      const place = await masked('加载中', () => readWarehouse({ merchantId, warehouseId, warehouseName }))
+      if (!place) return false
+      this.places.set(warehouseId, place)
+    }
+    return true
+  }
+
+  override async init(happening?: Happening) {
+    const loaded = await super.init(happening)
+    if (loaded) await this.readPlaces(this.tableData)
+    return loaded
+  }
+
+  override async toControl(operation: LineOperation) {
+    if (await this.readPlaces([operation.item])) await super.toControl(operation)
+  }
+
+  /** A goods that names no warehouse was found in the finished goods'. */
+  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
+    const { warehouseId, warehouseName } = this.form
+    return item.warehouseId ? item : { ...item, warehouseId, warehouseName }
+  }
+
+  override get noteLines() {
+    return this.tableData.reduce((most, line) => Math.max(most, this.lineNotes(line).length), 0)
+  }
+
+  override lineFigures({ warehouseName = '', count, unit = '', stockCount }: GoodsLine) {
+    return [warehouseName, countFormat(count) + unit, countFormat(stockCount)] as const
+  }
+
+  override lineUnit() {
+    return ''
+  }
+
+  override get totals() {
+    return super.totals.slice(0, 1)
+  }
+
+  control(operation: LineOperation) {
+    return new MaterialLine(this, operation)
+  }
+}

@@ -1,0 +1,30 @@
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import { StockOutEditMixin } from '@/pages/stockManagament/stock-edit'
+import { stockOutRows } from '@/pages/stockManagament/stock-rows'
+import { RequisitionLine } from './controlGood'
+
+/** Goods that the staff draw for the house's own use. */
+export default class Requisition extends StockOutEditMixin {
+  override readonly countLabel = '领用数量'
+  readonly overBatch = '领用量不能大于批次库存量'
+  readonly headerRows = stockOutRows('领用')
+
+  readonly saveChecks: readonly Check[] = [
+    ['merchantId', '请选择领用机构'],
+    ['warehouseId', '请选择领用仓库'],
+    ['orderTime', '请选择日期'],
+  ]
+
+  protected override refuseLine(line: GoodsLine) {
+    return this.isZero(line) ? '领用数量不能为0!' : super.refuseLine(line)
+  }
+
+  protected override refuseSave(line: GoodsLine) {
+    return this.isZero(line) ? `商品[${line.name}],领用数量不能小于0` : super.refuseSave(line)
+  }
+
+  override control(operation: LineOperation) {
+    return new RequisitionLine(this, operation)
+  }
+}

@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import SelectExpense from '@/documents/editor/SelectExpense.vue'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import { SelectMerchant, SelectWarehouse } from '@/select-model'
+import { answer, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
+import type Transfer from './add'
+import type { TransferLine } from './controlGood'
+
+const desk = useDesk()
+
+const header: VoucherHeader = {
+  ...{ merchantId: '111', purchaseId: '3001', orderTime: '2026-12-01' },
+  ...{ transferOutId: '1111', transferOutName: '门店仓', transferInId: '1112', transferInName: '货架仓' },
+}
+const moving: VoucherHeader = { transferOutId: '1114', outLocationManage: 2, transferInId: '1124', inLocationManage: 2 }
+const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3', price: '1.2346' }
+
+async function filled(more: VoucherHeader = {}, lines: GoodsLine[] = []): Promise<Transfer> {
+  const page = await openEditor<Transfer>('stockManagament/transfersOrders')
+  await page.init()
+  await page.apply({ header: { ...header, ...more }, lines })
+  return page
+}
+
+const pick = (page: Transfer, label: string) => page.selectDkRow(page.headerRows.find(row => row.label === label)!)
+
+test('goods are moved to another warehouse; each new one clears the lines after a question', async () => {
+  const page = await filled({ orderId: '7', orderName: 'SQ7' }, [biscuit])
+  await Promise.all([pick(page, '调入仓库'), answer(SelectWarehouse, { id: '1111', name: '门店仓' })])
+  expect([overlay.toast, page.form.transferInId, page.form.transferOutId]).toEqual([
+    '调出和调入仓库不能一致',
+    '',
+    '1111',
+  ])
+  expect(page.tableData).toHaveLength(1)
+
+  const cold = { id: '1113', name: '冷藏仓', locationManage: 0, hasBatch: true, batchOutWay: { key: 'BO' } }
+  const out = pick(page, '调出仓库')
+  await answer(SelectWarehouse, cold)
+  expect(await say(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
+  await out
+  await Promise.all([
+    pick(page, '调入仓库'),
+    answer(SelectWarehouse, { ...cold, id: '1112', hasBatch: false }),
+    say(true),
+  ])
+  expect(page.form).toMatchObject({ transferOutId: '1113', hasBatch: true, transferInId: '1112', orderId: '' })
+  expect([page.tableData.length, page.checkBatch()]).toEqual([0, true])
+
+  await Promise.all([pick(page, '调拨机构'), answer(SelectMerchant, { id: '111', name: '人民路店' })])
+  expect(page.form).toMatchObject({ merchantId: '111', transferOutId: '', transferInId: '', purchaseId: '3001' })
+})
+
+test('a scanned goods comes at its stock cost, with its location on each side; no location serves two goods', async () => {
+  const page = await filled(moving, [{ ...biscuit, inLocationId: '112410', inLocationName: 'A10' }])
+  page.goAdd()
+  const scanned = page.scanGoods('6901100000034')
+  const { popup } = (await shown(ControlGood)).props as unknown as { popup: TransferLine }
+  popup.start()
+  const { stockCost, inLocationId = '', locationId = '' } = popup.goodMsg
+  expect([popup.goodMsg.price, inLocationId.slice(0, 4), locationId.slice(0, 4)]).toEqual([stockCost, '1124', '1114'])
+  const [{ query } = {}] = await desk.requests('goods/selectGoods')
+  expect(query).toMatchObject({
+    code: '6901100000034',
+    type: 'SL_TRANSFER',
+    warehouseId: '1114',
+    warehouseInId: '1124',
+  })
+
+  const typed = typeInto(popup, 'count', '2', 'enter')
+  const taken = { ...popup.goodMsg, count: '2', inLocationId: '112410', inLocationName: 'A10' }
+  await answer(WarehouseLocation, taken)
+  const { sides } = (await shown(WarehouseLocation)).props as { sides: object[] }
+  expect(overlay.toast).toBe('库位【A10】已被商品【饼干】选择，请重新选择')
+  expect(sides).toMatchObject([
+    { label: '调入仓库库位', warehouseId: '1124' },
+    { label: '调出仓库库位', warehouseId: '1114' },
+  ])
+  await answer(WarehouseLocation, { ...taken, inLocationId: '112411' })
+  await typed
+  dialogs[0]?.end()
+  await scanned
+  expect(page.tableData[1]).toMatchObject({ count: '2', inLocationId: '112411', locationId })
+})
+
+test('a line keeps the cost at which its goods move, whatever its amount is rounded to', async () => {
+  const page = await filled({}, [biscuit])
+  const popup = page.control({ item: { ...biscuit, stockCost: 9 }, type: 'edit', index: 0 })
+  popup.start()
+  await typeInto(popup, 'count', '', 'enter')
+  expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70' }])
+})
+
+test('costs go out whole with the way in which they are shared, and come back', async () => {
+  const page = await filled({}, [biscuit])
+  const choice = pick(page, '相关费用')
+  const { costDetails } = (await shown(SelectExpense)).props as { costDetails: { name: string }[] }
+  const costList = costDetails.map((cost, at) => ({ ...cost, amount: ['12.3', ''][at] ?? '0.00' }))
+  await answer(SelectExpense, { costList, costShareWay: 1 })
+  await choice
+  await page.saveOrder('NOAUDIT')
+  const { body } = (await desk.requests('vouchers/create')).find(request => request.method === 'POST') ?? {}
+  expect(body.voucher).toMatchObject({ costShareWay: 1, batchOutWay: '', state: 'NOAUDIT' })
+  expect(body.voucher.costDetails.map((cost: { amount: unknown }) => cost.amount)).toEqual([12.3, 0, 0])
+  const shownCosts = () => page.headerRows.find(row => row.label === '相关费用')?.value?.(page)
+  expect([page.state, shownCosts(), page.form.costShareWay]).toEqual(['2', 12.3, 1])
+  await desk.order('settings', { voucherType: 'SL_TRANSFER', settings: { costList: null } })
+  await page.init()
+  expect(shownCosts()).toBe(12.3)
+})

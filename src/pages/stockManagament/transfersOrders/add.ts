@@ -1,0 +1,112 @@
+import type { GoodsLine, LineOperation, LocationSide, Place, VoucherHeader } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  batchOut,
+  costs,
+  date,
+  emptied,
+  type HeaderRow,
+  handler,
+  handlerFields,
+  organisation,
+  remark,
+  warehouse,
+} from '@/documents/editor/header-rows'
+import { StockOutEditMixin } from '@/pages/stockManagament/stock-edit'
+import { toast } from '@/platform/overlay'
+import { orderedTone } from '@/rules/amounts'
+import { TransferLine } from './controlGood'
+
+type Fields = readonly (keyof VoucherHeader)[]
+
+const outFields: Fields = ['transferOutId', 'transferOutName', 'outLocationManage', 'hasBatch', 'warehouseBatchOutWay']
+const inFields: Fields = ['transferInId', 'transferInName', 'inLocationManage']
+
+/** One of the two warehouses. Goods can't be moved to where they are. */
+function side(label: string, fields: Fields, other: keyof VoucherHeader): HeaderRow {
+  const row = warehouse(label, 'always', fields)
+  return {
+    ...row,
+    async pick(page) {
+      const change = await row.pick?.(page)
+      const [id] = fields
+      if (!id || !change?.header?.[id] || change.header[id] !== page.form[other]) return change
+      toast('调出和调入仓库不能一致', 3000)
+      return { header: emptied(...fields) }
+    },
+  }
+}
+
+/** Goods moved from one warehouse of an organisation to another. */
+export default class Transfer extends StockOutEditMixin {
+  override readonly searches = true
+  override readonly zeroTitle = '调拨'
+  readonly overBatch = '调拨量不能大于批次库存量'
+  override readonly batchOutField = 'outBatchOut'
+  override readonly sourceFields = ['orderId', 'orderName'] as const
+
+  readonly headerRows = [
+    organisation('调拨机构', {
+      clears: [...outFields, ...inFields, ...handlerFields],
+      always: [...outFields, ...inFields],
+    }),
+    side('调出仓库', outFields, 'transferInId'),
+    batchOut('outBatchOut'),
+    side('调入仓库', inFields, 'transferOutId'),
+    handler(),
+    date('调拨日期', 'orderTime', true),
+    costs,
+    remark,
+    attachments,
+  ]
+
+  override readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择调拨机构'],
+    ['transferOutId', '请选择调出仓库'],
+    ['transferInId', '请选择调入仓库'],
+    ['purchaseId', '请选择经手人'],
+    ['orderTime', '请选择调拨日期'],
+  ]
+  readonly saveChecks = this.nextChecks.filter(([field]) => field !== 'merchantId' && field !== 'purchaseId')
+
+  /** Batches and stock are those of the warehouse that the goods leave. */
+  override placeOf(): Place {
+    const { transferOutId: warehouseId, outLocationManage: locationManage, hasBatch, warehouseBatchOutWay } = this.form
+    return { warehouseId, locationManage, hasBatch, warehouseBatchOutWay }
+  }
+
+  protected override sides(): LocationSide[] {
+    const { transferInId, inLocationManage } = this.form
+    return [
+      { label: '调入仓库库位', title: 'in', warehouseId: transferInId, locationManage: inLocationManage },
+      { label: '调出仓库库位', title: '', ...this.placeOf() },
+    ]
+  }
+
+  protected override lookup(code: string) {
+    return { code, type: this.voucherType, warehouseId: this.form.transferOutId, warehouseInId: this.form.transferInId }
+  }
+
+  override pickerScope() {
+    return { ...super.pickerScope(), warehouseInId: this.form.transferInId }
+  }
+
+  /** A goods names its location in the receiving warehouse first, and the other as the outgoing one. */
+  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
+    const { locationId, locationName, locationNo, outLocationId, outLocationName, outLocationNo } = item
+    return {
+      ...item,
+      ...{ inLocationId: locationId, inLocationName: locationName, inLocationNo: locationNo },
+      ...{ locationId: outLocationId, locationName: outLocationName, locationNo: outLocationNo },
+    }
+  }
+
+  override lineTone(line: GoodsLine) {
+    return this.form.orderId ? orderedTone(line) : ''
+  }
+
+  override control(operation: LineOperation) {
+    return new TransferLine(this, operation)
+  }
+}
