@@ -59,7 +59,7 @@ test('a typed document is not left without a question, and a lost save keeps it'
 
   await office('on', { method: 'POST', path: 'vouchers/create', refuse: true })
   await document.button('保存单据').click()
-  await expect(page.getByText('请求失败')).toBeVisible()
+  await expect(page.getByText('保存没有收到结果，单据可能已经生成，请先到列表中确认')).toBeVisible()
   await expect(page.getByText('数量：3.000')).toBeVisible()
   await page.goBack()
   await page.goBack()

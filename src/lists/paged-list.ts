@@ -1,6 +1,5 @@
 import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, type PagedContent, type Parameters, settled } from '@/common/http'
-import { masked } from '@/platform/overlay'
+import { $http, type PagedContent, type Parameters, reading, settled } from '@/common/http'
 
 /** One page of a list, or the reason why it didn't come. */
 export type PageReply<Row> = { rows: readonly Row[]; total?: number; last?: boolean } | { failure: string }
@@ -50,7 +49,13 @@ export class PagedList<Row> extends Behaviour {
   async reload(): Promise<void> {
     this.search++
     this.page = 0
-    await masked(this.maskText, () => this.load())
+    const { search } = this
+    await reading(this.maskText, () => this.load())
+    if (search !== this.search || this.status !== 'loading') return
+    // the user has given it up
+    this.search++
+    this.failure = '请求失败'
+    this.status = 'failed'
   }
 
   /** Asks for the next page, or again for one that failed. */

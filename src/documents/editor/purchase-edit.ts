@@ -1,9 +1,9 @@
-import { $http, type Parameters, settled } from '@/common/http'
+import { $http, type Parameters, reading } from '@/common/http'
 import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { ask, open } from '@/platform/dialogs'
-import { masked, toast } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import type { MenuEntry } from './document-edit'
@@ -122,9 +122,7 @@ export abstract class PurchaseEditMixin extends OutgoingEditMixin {
       ...{ orderSupplierId: supplierId, supplierId, orgId, warehouseId, showType: 1, source: this.source },
       ...{ 'page.pn': 1, 'page.size': 10_000 },
     }
-    const reply = await settled(
-      masked('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query)),
-    )
+    const reply = await reading('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
     const rows = reply?.success ? reply.content?.content : undefined
     const lines = rows?.map(row => ({ ...row, ...this.priced(row), count: 0, giftCount: 0 }))
     if (lines) await this.apply({ header: emptied(...this.sourceFields), lines })

@@ -1,9 +1,9 @@
-import { $http, type Parameters, settled } from '@/common/http'
+import { $http, type Parameters, reading } from '@/common/http'
 import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, LocationSide, Place } from '@/common/voucher'
 import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
 import { ask, open } from '@/platform/dialogs'
-import { masked, toast } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { lineAmount, sum, type Tone } from '@/rules/amounts'
 import { hasMovingLocations, locationClash, locationField } from '@/rules/locations'
@@ -167,9 +167,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
       return
     }
     const query = { ...this.lookup(code), ...this.searchForm }
-    const reply = await settled(
-      masked('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query)),
-    )
+    const reply = await reading('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
     if (this.hasEntry) return
     if (!reply?.success) {
       toast('查询失败')

@@ -1,7 +1,7 @@
 import { Behaviour } from '@/common/behaviour'
-import { HttpClient, type PagedContent, settled } from '@/common/http'
+import { HttpClient, type PagedContent, reading } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
-import { masked, toast } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import { locationField } from '@/rules/locations'
 
 export interface StorageLocation {
@@ -52,17 +52,15 @@ export class LocationForm extends Behaviour {
 
   /** Finds the location that a code names, one that it names exactly before one that merely contains it. */
   async lookUp(entry: LocationEntry, code: string): Promise<boolean> {
-    const reply = await masked('加载中', () =>
-      settled(
-        HttpClient.get<PagedContent<StorageLocation>>('base/warehouseStorageSpaces/getGoodsStorageSpaces', {
-          code,
-          keyword: code,
-          'page.size': 10,
-          'page.pn': 1,
-          warehouseId: entry.side.warehouseId,
-          goodsId: this.line.goodsId,
-        }),
-      ),
+    const reply = await reading('加载中', () =>
+      HttpClient.get<PagedContent<StorageLocation>>('base/warehouseStorageSpaces/getGoodsStorageSpaces', {
+        code,
+        keyword: code,
+        'page.size': 10,
+        'page.pn': 1,
+        warehouseId: entry.side.warehouseId,
+        goodsId: this.line.goodsId,
+      }),
     )
     const rows = reply?.content?.content ?? []
     const found = rows.find(row => row.no === code || row.name === code) ?? rows[0]

@@ -1,7 +1,7 @@
-import { HttpClient, settled } from '@/common/http'
+import { HttpClient, reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { open } from '@/platform/dialogs'
-import { masked, toast } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import SyncForm from './SyncForm.vue'
 import type { SyncInfo } from './sync-task'
 
@@ -10,8 +10,8 @@ import type { SyncInfo } from './sync-task'
  * devices and says when there are none; after an audit the sending starts at once, or nothing happens.
  */
 export async function offerSync(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
-  const reply = await masked('加载中', () =>
-    settled(HttpClient.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId })),
+  const reply = await reading('加载中', () =>
+    HttpClient.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
   )
   if (!reply) return
   const info = reply.status === 2000 ? (reply.content ?? {}) : undefined

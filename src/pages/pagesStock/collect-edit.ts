@@ -1,4 +1,4 @@
-import { $http, settled } from '@/common/http'
+import { $http, reading, settled } from '@/common/http'
 import { countFormat, money, type Numeric, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -13,7 +13,6 @@ import {
 } from '@/documents/goods/control-good'
 import type { Note } from '@/documents/goods/goods-entry'
 import { open } from '@/platform/dialogs'
-import { masked } from '@/platform/overlay'
 import { amountOf, lineAmount, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
@@ -150,7 +149,7 @@ export class CollectLine extends ControlGoodMixin<CollectEditMixin> {
   }
 
   private async pickCentre(): Promise<void> {
-    const centres = await masked('加载中', async () => (await this.centres) ?? this.fetchCentres())
+    const centres = await reading('加载中', async () => (await this.centres) ?? this.fetchCentres())
     const centre = await choose('配送中心', centres ?? [], ({ centreName }) => centreName)
     if (!centre) return
     const { centreId, centreNo, centreName, deliveryPrice } = centre

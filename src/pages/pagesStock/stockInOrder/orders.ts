@@ -1,10 +1,10 @@
+import { reading } from '@/common/http'
 import { money } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Change } from '@/documents/editor/document-edit'
 import { type HeaderRow, takeSupplier } from '@/documents/editor/header-rows'
 import { askAnew, pickSources, read, readSupplier, readWarehouse } from '@/documents/editor/source-documents'
 import { countAndAmount } from '@/lists/card-rows'
-import { masked } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 
 type Order = Pick<DocumentRow, 'id' | 'no'>
@@ -69,7 +69,7 @@ export const orders: HeaderRow = {
       notAlike: '请选择相同机构，仓库，供应商的单据',
     })
     if (!chosen) return undefined
-    const change = await masked('加载中', () => takeOrders(chosen))
+    const change = await reading('加载中', () => takeOrders(chosen))
     return change && { ...change, ask: askAnew(page, '订货单') }
   },
 }

@@ -1,10 +1,10 @@
+import { reading } from '@/common/http'
 import type { DocumentRow, GoodsLine, VoucherLoadReply } from '@/common/voucher'
 import type { Change } from '@/documents/editor/document-edit'
 import { type HeaderRow, takeSupplier } from '@/documents/editor/header-rows'
 import { askAnew, pickSources, read, readSupplier } from '@/documents/editor/source-documents'
 import { flattenEnums } from '@/documents/editor/voucher-protocol'
 import { countAndAmount, day } from '@/lists/card-rows'
-import { masked } from '@/platform/overlay'
 
 /** A return begins with everything that was received. */
 const received = (line: GoodsLine): GoodsLine => ({ ...line, saleCount: line.count })
@@ -37,7 +37,7 @@ export const stockIn: HeaderRow = {
       rows: [day('入库日期'), countAndAmount()],
       none: '请选择入库单据',
     })
-    const change = chosen?.[0] && (await masked('加载中', () => takeStockIn(chosen[0]!)))
+    const change = chosen?.[0] && (await reading('加载中', () => takeStockIn(chosen[0]!)))
     return change && { ...change, ask: askAnew(page, '入库单') }
   },
 }

@@ -1,3 +1,4 @@
+import { reading } from '@/common/http'
 import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
@@ -16,7 +17,6 @@ import { readWarehouse } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { untilNumbered } from '@/pages/stockManagament/stock-rows'
 import { open } from '@/platform/dialogs'
-import { masked } from '@/platform/overlay'
 import { hasMovingLocations } from '@/rules/locations'
 import { SelectGoods, SelectStockLocation } from '@/select-model'
 import { MaterialLine } from './controlGood'
@@ -101,7 +101,7 @@ export default class GoodsProcess extends OutgoingEditMixin {
     const { merchantId, warehouseId: own } = this.form
     for (const { warehouseId, warehouseName } of lines) {
       if (!warehouseId || warehouseId === own || this.places.has(warehouseId)) continue
-      const place = await masked('加载中', () => readWarehouse({ merchantId, warehouseId, warehouseName }))
+      const place = await reading('加载中', () => readWarehouse({ merchantId, warehouseId, warehouseName }))
       if (!place) return false
       this.places.set(warehouseId, place)
     }

@@ -1,9 +1,9 @@
+import { reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { pickWarehouse, takeWarehouse } from '@/documents/editor/header-rows'
 import { read } from '@/documents/editor/source-documents'
 import { ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
-import { masked } from '@/platform/overlay'
 import { withoutPlace } from '@/rules/locations'
 import type GoodsProcess from './add'
 
@@ -36,7 +36,7 @@ export class MaterialLine extends ControlGoodMixin<GoodsProcess> {
     Object.assign(this.goodMsg, withoutPlace(this.goodMsg), place)
 
     const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
-    const found = await masked('加载中', () => read<GoodsLine[]>('goods/goods/selectGoods', query))
+    const found = await reading('加载中', () => read<GoodsLine[]>('goods/goods/selectGoods', query))
     // the user may have chosen yet another one meanwhile
     if (!found?.[0] || this.goodMsg.warehouseId !== warehouseId) return
     const { stockCount, stockCost } = found[0]
