@@ -25,12 +25,17 @@ export const money = (value: unknown, digits?: number): string => formatFixed(va
 export const countFormat = (value: unknown): string => formatFixed(value, countAccuracy())
 export const priceFormat = (value: unknown): string => formatFixed(value, priceAccuracy())
 
-/** What remains of typed text as a number with so many decimals at most: "0012.345" gives "12.34". */
+/**
+ * What remains of typed text as a number with so many decimals at most: "0012.345" gives "12.34", ".5" is "0.5". The
+ * wide digits and stops of a Chinese keyboard count as their plain forms.
+ */
 export function cleanDecimal(text: string, decimals = 2): string {
   const cleaned = text
+    .normalize('NFKC')
+    .replace(/[。,]/g, '.')
     .replace(/[^\d.]/g, '')
     .replace(/\.{2,}/g, '.')
-    .replace(/^0+(?=\.)/, '0')
+    .replace(/^0*(?=\.)/, '0')
     .replace(/^0+(?=[1-9])/, '')
   const [number = ''] = /^\d+(\.\d*)?/.exec(cleaned) ?? []
   const point = number.indexOf('.')

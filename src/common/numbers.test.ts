@@ -41,7 +41,10 @@ test.each([
   ['12.', '12.'],
   ['0012.345', '12.34'],
   ['a1..5', '1.5'],
-  ['.', ''],
+  ['.', '0.'],
+  ['.5', '0.5'],
+  ['１２。５', '12.5'],
+  ['００．５', '0.5'],
 ])('typed %j is cleaned to %j', (typed, cleaned) => expect(cleanDecimal(typed)).toBe(cleaned))
 
 test('decimal arithmetic is exact, with empty operands as zero', () => {

@@ -156,8 +156,36 @@ export interface DocumentRow {
   [field: string]: unknown
 }
 
+/** The batch that a line lies in, or is taken from. */
+interface Batch {
+  batchId?: string
+  batchNo?: string
+  batchStockCount?: Numeric
+  batchStockCost?: Numeric
+  batchVoucherId?: string
+  batchVoucherNo?: string
+  batchVoucherType?: string
+}
+
+/** Where in its warehouse a line lies. */
+interface Location {
+  locationId?: string
+  locationName?: string
+  locationNo?: string
+}
+
+/** The same fields under the names of another side: `centreBatchNo`, `inLocationId`. */
+type Sided<Side extends string, Fields> = {
+  [Field in keyof Fields as `${Side}${Capitalize<Field & string>}`]: Fields[Field]
+}
+
 /** One line of a document. Lines are never changed in place: an edited line is a new record. */
-export interface GoodsLine extends Place {
+export interface GoodsLine
+  extends Place,
+    Batch,
+    Location,
+    Sided<'centre' | 'out', Batch>,
+    Sided<'in' | 'out' | 'centre', Location> {
   id?: string
   goodsId?: string
   goodsItemId?: string
@@ -209,27 +237,6 @@ export interface GoodsLine extends Place {
 
   qualityPeriod?: Numeric
   productTime?: string
-  batchId?: string
-  batchNo?: string
-  batchStockCount?: Numeric
-  batchStockCost?: Numeric
-  batchVoucherId?: string
-  batchVoucherNo?: string
-  batchVoucherType?: string
-
-  locationId?: string
-  locationName?: string
-  locationNo?: string
-  inLocationId?: string
-  inLocationName?: string
-  inLocationNo?: string
-  outLocationId?: string
-  outLocationName?: string
-  outLocationNo?: string
-  centreLocationId?: string
-  centreLocationName?: string
-  centreLocationNo?: string
-
   supplierId?: string
   supplierName?: string
   supplierIds?: string

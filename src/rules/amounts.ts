@@ -5,6 +5,9 @@ import type { GoodsLine } from '@/common/voucher'
 /** Whether a quantity has been set: the number 0 of a new line is none, a typed "0" is one. */
 export const isSet = (value: unknown): boolean => value !== undefined && value !== null && value !== '' && value !== 0
 
+/** Whether a value was never given: a stored 0 was. */
+export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === ''
+
 /** Whether a line has received a quantity, be it as a gift. */
 export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
 
@@ -41,7 +44,10 @@ export function agreePrice(line: GoodsLine, countFromAmount = false): Partial<Go
     return countFromAmount ? { count: $calculate.chu(amount, price).toFixed(4) } : {}
   }
   if (amount > 0) return { price: $calculate.chu(amount, count).toFixed(4) }
-  return countFromAmount ? { price: 0 } : {}
+  const worth = amountOf(count, price)
+  if (isMissing(line.amount)) return { amount: worth }
+  // an amount that rounding made nothing says nothing of the price; one that was typed does
+  return countFromAmount && toNumber(worth) > 0 ? { price: 0 } : {}
 }
 
 /** How a line's quantity stands to what its source document ordered. */

@@ -28,9 +28,29 @@ export function batchChoice(
   return { [field]: choice, [`${field}Text`]: text }
 }
 
+/** What a line knows of its batch. */
+export const batchFields = [
+  'batchId',
+  'batchNo',
+  'batchStockCount',
+  'batchStockCost',
+  'batchVoucherId',
+  'batchVoucherNo',
+  'batchVoucherType',
+] as const
+type BatchField = (typeof batchFields)[number]
+/** The side that a line's batch lies on, where a document has two. */
+export type BatchPrefix = '' | 'centre' | 'out'
+
+/** The name under which a line holds a side's batch: "centre" and `batchNo` give `centreBatchNo`. */
+export const batchField = (prefix: BatchPrefix, field: BatchField) =>
+  (prefix ? `${prefix}B${field.slice(1)}` : field) as BatchField
+
 /** Whether a line takes more than its batch holds, as far as that is known. */
-export const exceedsBatch = ({ count, batchStockCount }: GoodsLine): boolean =>
-  (batchStockCount ?? '') !== '' && toNumber(count) > toNumber(batchStockCount)
+export function exceedsBatch(line: GoodsLine, prefix: BatchPrefix = ''): boolean {
+  const stock = line[batchField(prefix, 'batchStockCount')]
+  return (stock ?? '') !== '' && toNumber(line.count) > toNumber(stock)
+}
 
 /** What the saved document carries as its way out. */
 export const effectiveBatchOutWay = (documentChoice: unknown, warehouseWay: unknown): string =>

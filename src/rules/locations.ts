@@ -1,4 +1,5 @@
 import type { GoodsLine, LocationSide } from '@/common/voucher'
+import { batchFields } from './batches'
 
 type Prefix = LocationSide['title']
 type LocationField = 'locationId' | 'locationName' | 'locationNo'
@@ -33,11 +34,5 @@ const cleared = { locationId: '', locationName: '', locationNo: '' }
 export const withoutPlace = (line: GoodsLine): GoodsLine => ({
   ...line,
   ...cleared,
-  batchId: '',
-  batchNo: '',
-  batchStockCount: '',
-  batchStockCost: '',
-  batchVoucherId: '',
-  batchVoucherNo: '',
-  batchVoucherType: '',
+  ...Object.fromEntries(batchFields.map(field => [field, ''])),
 })

@@ -6,7 +6,7 @@ import { $http } from '@/common/http'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { EditorClass } from '@/documents/editor/screen'
 import type { Family } from '@/documents/editor/voucher-protocol'
-import type { ControlGoodMixin, LineField } from '@/documents/goods/control-good'
+import type { LineField, LinePopup } from '@/documents/goods/line-popup'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import { createScreen, screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -123,7 +123,7 @@ export async function say(yes: boolean): Promise<unknown> {
 }
 
 /** Taps a figure of a line's popup and types: each text is what the keypad then holds, or "enter". */
-export async function typeInto(popup: ControlGoodMixin, key: LineField, ...texts: string[]): Promise<void> {
+export async function typeInto(popup: LinePopup, key: LineField, ...texts: string[]): Promise<void> {
   const field = popup.fields().find(field => field.key === key)
   if (field) popup.bindFocus(field)
   for (const text of texts) await popup.changeValue(text)

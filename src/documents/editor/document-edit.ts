@@ -77,14 +77,20 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     if (change && choice === this.choices) await this.apply(change)
   }
 
+  /** Replaces the lines. Documents from which none is left are no longer named as their source. */
+  protected override setLines(lines: readonly GoodsLine[]): void {
+    super.setLines(lines)
+    if (lines.length === 0) for (const field of this.sourceFields) Object.assign(this.form, { [field]: '' })
+  }
+
   /** The only way in which a choice changes the document. */
   async apply(change: Change): Promise<boolean> {
     if (change.ask && !(await ask(change.ask))) return false
-    if (change.lines?.length === 0) for (const field of this.sourceFields) Object.assign(this.form, { [field]: '' })
+    if (change.lines) this.setLines(change.lines)
     if (change.header) Object.assign(this.form, change.header)
     if (change.settings) Object.assign(this.settingForm, change.settings)
-    if (change.lines) this.tableData = change.lines
-    this.edited()
+    // settings are the screen's own: a save sends none of them
+    if (change.header || change.lines) this.edited()
     return true
   }
 
@@ -254,7 +260,7 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     if (!(await open(GoodsNoCount, { tableData: zero, title: this.zeroTitle }))) return false
     const dropped = new Set(zero)
     body.details = body.details.filter(line => !dropped.has(line))
-    this.tableData = this.tableData.filter(line => !this.isZero(line))
+    this.setLines(this.tableData.filter(line => !this.isZero(line)))
     this.edited()
     if (body.details.length === 0) {
       toast('清除后商品明细为空')
@@ -271,18 +277,32 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   protected async showExceptions(changeData: ExceptionDetails): Promise<void> {
     const { authorityClean } = this
     const invalid = await open(DkCkOdGoods, { changeData, authorityClean, apply: rows => this.application(rows) })
-    if (invalid) this.deleteError(invalid.goods)
+    if (invalid) this.deleteError(invalid)
     else if (!authorityClean) {
       this.show = true
       this.happened('opened')
     }
   }
 
+  /** The lines that rows of exception goods mean, each with its row. */
+  private hitBy<Row extends { id: string }>(rows: readonly Row[]): Map<GoodsLine, Row> {
+    const hit = new Map<GoodsLine, Row>()
+    for (const row of rows) {
+      // mostly a row names the goods; some name the package, or the line itself
+      for (const key of ['goodsId', 'goodsItemId', 'id'] as const) {
+        const lines = this.tableData.filter(line => line[key] && String(line[key]) === String(row.id))
+        for (const line of lines) hit.set(line, row)
+        if (lines.length > 0) break
+      }
+    }
+    return hit
+  }
+
   /** Gives every line of a goods its new master data. */
   private application(rows: readonly ExceptionRow[]): void {
-    const current = new Map(rows.map(row => [String(row.id), row]))
+    const current = this.hitBy(rows)
     this.tableData = this.tableData.map(line => {
-      const row = current.get(String(line.goodsId))
+      const row = current.get(line)
       if (!row) return line
       const { no, code, name, goodsSpec, unit } = row
       return { ...line, no, code, name, goodsSpec, unit }
@@ -291,10 +311,15 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     toast('应用成功')
   }
 
-  private deleteError(ids: readonly string[]): void {
-    const invalid = new Set(ids.map(String))
-    this.tableData = this.tableData.filter(line => !invalid.has(String(line.goodsId)))
+  private deleteError({ goods, groups }: { goods: readonly string[]; groups: readonly string[] }): void {
+    const invalid = this.hitBy(goods.map(id => ({ id })))
+    // a document of goods collections has the collections themselves as its lines
+    const gone = new Set(groups.map(String))
+    const lines = this.tableData.filter(line => !invalid.has(line) && !gone.has(String(line.id)))
+    const cleared = lines.length < this.tableData.length
     this.hasEntry = false
+    if (!cleared) return
+    this.setLines(lines)
     this.edited()
     toast('清除成功')
   }

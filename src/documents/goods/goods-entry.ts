@@ -9,7 +9,7 @@ import { lineAmount, sum, type Tone } from '@/rules/amounts'
 import { hasMovingLocations, locationClash, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
 import ControlGood from './ControlGood.vue'
-import type { ControlGoodMixin } from './control-good'
+import type { LinePopup } from './line-popup'
 import WarehouseLocation from './WarehouseLocation.vue'
 
 /** A labelled text on a line's card or in the totals strip. */
@@ -38,6 +38,11 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   /** Whether a line has to name the batch that it takes from. */
   checkBatch(_line?: GoodsLine): boolean {
     return false
+  }
+
+  /** The organisation and warehouse whose batches are offered for a line. */
+  batchScope(line: GoodsLine): { merchantId?: string; warehouseId?: string } {
+    return { merchantId: this.form.merchantId, warehouseId: this.placeOf(line).warehouseId }
   }
 
   /** All warehouses that a line lies in, and the names under which it keeps its location in each. */
@@ -73,7 +78,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   }
 
   /** The popup that edits a line. */
-  abstract control(operation: LineOperation): ControlGoodMixin
+  abstract control(operation: LineOperation): LinePopup
 
   /** Whether a goods from the picker, or a tapped line, may open; a refusal says why. */
   protected async checkGoods(_operation: LineOperation): Promise<boolean> {
@@ -223,10 +228,14 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
     this.edited()
   }
 
+  protected setLines(lines: readonly GoodsLine[]): void {
+    this.tableData = lines
+  }
+
   async deleteOne(line: GoodsLine): Promise<void> {
     if (this.readonly) return
     if (this.settingForm.orderDelGoodsTip && !(await ask(`${line.name}：是否确定要删除此商品吗?`))) return
-    this.tableData = this.tableData.filter(other => other !== line)
+    this.setLines(this.tableData.filter(other => other !== line))
     this.edited()
   }
 

@@ -84,6 +84,14 @@ test('a line that is opened again keeps its own price and batch cost', async () 
   expect(await enter(await editor('otherOut'), stored, 'enter')).toMatchObject({ price: '3.1000', amount: '6.20' })
 })
 
+test('opening stock that cost nothing goes on costing nothing', async () => {
+  const free = { ...biscuit, count: '2', price: 0, amount: 0 }
+  expect(await enter(await editor('initializationOrders'), free, '3', 'enter')).toMatchObject({
+    price: 0,
+    amount: '0.00',
+  })
+})
+
 test('opening stock of goods with a shelf life needs a quantity, then a date', async () => {
   const page = await editor('initializationOrders')
   page.settingForm = { voucherQualityPeriod: true }

@@ -61,6 +61,13 @@ describe('what is typed, and what the line holds then', () => {
   })
 })
 
+test('an emptied quantity is none once a gift is typed instead, and comes back on Enter', async () => {
+  const seven = { ...biscuit, count: '7', price: '2', amount: '14.00' }
+  const page = await receipt({}, [seven])
+  expect((await enter(page, seven, { count: '', giftCount: '2' }, 0)).line).toMatchObject({ count: 0, giftCount: '2' })
+  expect((await enter(page, seven, { count: '' }, 0)).line).toMatchObject({ count: '7', amount: '14.00' })
+})
+
 test('a receipt of 3 at 2.50 is 7.50 on the screen, in the save and after it', async () => {
   const page = await receipt()
   await enter(page, biscuit, { count: '3', price: '2.5' })

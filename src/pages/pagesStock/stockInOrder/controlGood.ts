@@ -20,7 +20,8 @@ export class StockInOrderLine extends PurchaseLineMixin<StockInOrder> {
 
   override choices() {
     const { purchaseCount } = this.goodMsg
-    return toNumber(purchaseCount) ? [{ label: '订货数量', text: countFormat(purchaseCount) }] : []
+    const ordered = toNumber(purchaseCount) ? [{ label: '订货数量', text: countFormat(purchaseCount) }] : []
+    return [...super.choices(), ...ordered]
   }
 
   fields() {

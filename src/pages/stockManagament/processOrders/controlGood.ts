@@ -18,7 +18,10 @@ export class MaterialLine extends ControlGoodMixin<GoodsProcess> {
   }
 
   override choices() {
-    return [{ label: '仓库', text: this.goodMsg.warehouseName ?? '', pick: () => this.pickWarehouse() }]
+    return [
+      ...super.choices(),
+      { label: '仓库', text: this.goodMsg.warehouseName ?? '', pick: () => this.pickWarehouse() },
+    ]
   }
 
   override start() {

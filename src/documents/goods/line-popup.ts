@@ -1,0 +1,215 @@
+import { Behaviour } from '@/common/behaviour'
+import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
+import { type GoodsLine, keyOf, type LineOperation, type VoucherSettings } from '@/common/voucher'
+import { toast } from '@/platform/overlay'
+import { parseJson } from '@/platform/storage'
+import { isMissing, isSet } from '@/rules/amounts'
+
+export type LineField = keyof GoodsLine
+
+/** One figure of the popup. */
+export interface PopupField {
+  key: LineField
+  label: string
+  show: (value: unknown) => string
+  /** Takes the keypad. */
+  typed?: boolean
+  /** Says how many: once emptied and left, it may count as none. */
+  counts?: boolean
+}
+
+export const quantity = (key: LineField, label: string, typed = true): PopupField => ({
+  key,
+  label,
+  show: countFormat,
+  typed,
+  counts: true,
+})
+export const price = (typed = true, key: LineField = 'price', label = '单价'): PopupField => ({
+  key,
+  label,
+  show: priceFormat,
+  typed,
+})
+export const amount = (typed = false, key: LineField = 'amount', label = '金额小计'): PopupField => ({
+  key,
+  label,
+  show: money,
+  typed,
+})
+
+/** A choice in the popup, above its figures: a supplier, a warehouse, a batch. What can't be chosen stands beside the goods. */
+export interface PopupChoice {
+  label: string
+  text: string
+  placeholder?: string
+  must?: boolean
+  pick?: () => Promise<void>
+}
+
+/** What a popup needs of the screen whose lines it edits. */
+export interface LineOwner {
+  settingForm: VoucherSettings
+  /** Takes a finished line; false leaves the popup open with what was typed. */
+  confirmEdit(line: GoodsLine, index: number): Promise<boolean>
+}
+
+/**
+ * The popup in which a line gets its figures, on the app's own keypad. It works on a copy: the lines change only when
+ * their owner has accepted the finished one. It knows no arithmetic: a counted goods is worth what it was.
+ */
+export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Behaviour {
+  /** "设定入库数量" */
+  abstract readonly title: string
+  /** A function, since settings may open or close a field. */
+  abstract fields(): PopupField[]
+  /** Whether keys replace the value of a tapped field; otherwise they continue it. */
+  readonly tapReplaces: boolean = false
+  /** Whether goods with a shelf life get their production date here. */
+  readonly needsDate: boolean = false
+
+  goodMsg: GoodsLine
+  focusKey: LineField | '' = ''
+  /** The focused field's value is marked: the next key replaces it. */
+  marked = false
+  /** What the focused field held before: it comes back when the field is left empty. */
+  private before: unknown = ''
+  private pressed = false
+
+  constructor(
+    protected readonly page: Page,
+    readonly operation: LineOperation,
+  ) {
+    super()
+    const line = parseJson<GoodsLine>(JSON.stringify(operation.item)) ?? {}
+    this.goodMsg = { ...line, goodsType: keyOf(line.goodsType), count: line.count || 0 }
+  }
+
+  /** Fills a new line, or what an old one lacks. Called once, when the popup opens. */
+  start(): void {}
+
+  protected get isNew(): boolean {
+    return this.operation.index < 0
+  }
+
+  /** The keypad's text for the focused field. What was worked out is gone on with as a plain number: "0.00" is nothing. */
+  get typing(): string | number {
+    if (this.marked) return ''
+    const value = this.focusKey && (this.goodMsg[this.focusKey] as string)
+    return (this.pressed ? value : toNumber(value)) || ''
+  }
+
+  bindFocus(field: PopupField): void {
+    if (!field.typed) return
+    if (field.key !== this.focusKey) {
+      this.leave()
+      this.focusKey = field.key
+      this.pressed = false
+      this.before = this.goodMsg[field.key]
+    } else if (isSet(this.goodMsg[field.key])) this.before = this.goodMsg[field.key]
+    this.marked = false
+    if (this.tapReplaces) this.mark()
+  }
+
+  private mark(): void {
+    this.marked = this.focusKey !== '' && isSet(this.goodMsg[this.focusKey])
+  }
+
+  /** The quantity takes the keypad at once. A tap goes on with one that is there already. */
+  focusFirst(): void {
+    const first = this.fields().find(field => field.typed)
+    if (first) this.bindFocus(first)
+    this.mark()
+  }
+
+  private write(value: unknown): void {
+    Object.assign(this.goodMsg, { [this.focusKey]: value })
+  }
+
+  /** Another field takes the keypad. Where a tap goes on with what was there, an emptied quantity was meant to be none. */
+  private leave(): void {
+    const field = this.fields().find(field => field.key === this.focusKey)
+    if (!this.tapReplaces && this.pressed && field?.counts) this.before = 0
+    this.restore()
+  }
+
+  /** Puts back what the focused field held, if it was left empty. */
+  protected restore(): void {
+    if (!this.focusKey || isSet(this.goodMsg[this.focusKey])) return
+    this.write(this.before || 0)
+    // a field that was only tapped has changed nothing: an amount typed before stays
+    if (this.pressed) this.recompute(this.focusKey)
+  }
+
+  /** Takes a key of the keypad. */
+  async changeValue(text: string): Promise<GoodsLine | undefined> {
+    if (text === 'enter') return this.enter()
+    if (this.focusKey) {
+      this.pressed = true
+      this.marked = false
+      this.write(text)
+      this.recompute(this.focusKey)
+    }
+    return undefined
+  }
+
+  /** Works out what depends on a changed field. The field under the finger stays as typed. */
+  protected recompute(_changed: LineField): void {}
+
+  /** Whether the user may have the price worked out from the amount that he typed. */
+  readonly agrees: boolean = false
+  /** The user asks for the figures to agree: he is done with the one that he was typing. */
+  agree(): void {
+    this.restore()
+    this.settle()
+    this.mark()
+  }
+
+  /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */
+  settle(): void {}
+
+  /** Whether the line may not go without its production date. */
+  get mustDate(): boolean {
+    const asked = this.needsDate && Boolean(this.page.settingForm.voucherQualityPeriod)
+    return asked && toNumber(this.goodMsg.qualityPeriod) > 0
+  }
+
+  /** What keeps the popup from ending. */
+  protected refusal(): string | undefined {
+    return this.mustDate && !this.goodMsg.productTime ? '请选择生产日期' : undefined
+  }
+
+  private ending = false
+
+  /** The finished line, once its owner has taken it; nothing while the popup stays open. */
+  private async enter(): Promise<GoodsLine | undefined> {
+    if (this.ending) return undefined
+    this.restore()
+    this.settle()
+    this.pressed = false
+    const refusal = this.refusal()
+    if (refusal) {
+      toast(refusal)
+      return undefined
+    }
+    this.ending = true
+    try {
+      const line = { ...this.goodMsg }
+      if (!(await this.page.confirmEdit(line, this.operation.index))) return undefined
+      this.focusKey = ''
+      return line
+    } finally {
+      this.ending = false
+    }
+  }
+
+  /** Choices above the figures. */
+  choices(): PopupChoice[] {
+    return []
+  }
+
+  /** Opening price for a line that has none of its own. A saved price of 0 is one. */
+  protected startPrice(value: unknown): void {
+    if (this.isNew || isMissing(this.goodMsg.price)) this.goodMsg.price = (value as string) || 0
+  }
+}
