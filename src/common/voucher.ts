@@ -53,8 +53,20 @@ export interface Place {
   warehouseBatchOutWay?: string
 }
 
+/** How outgoing batches are chosen: the document's own choice. */
+interface BatchChoice {
+  batchOut?: string
+  batchOutText?: string
+  batchOutWay?: string
+}
+
+/** The same fields under the names of another side: `centreBatchNo`, `inLocationId`. */
+type Sided<Side extends string, Fields> = {
+  [Field in keyof Fields as `${Side}${Capitalize<Field & string>}`]: Fields[Field]
+}
+
 /** A document's header: what the editors read and write of it. The server's other fields ride along. */
-export interface VoucherHeader extends Place {
+export interface VoucherHeader extends Place, BatchChoice, Sided<'centre', Place & BatchChoice> {
   id?: string
   no?: string | null
   state?: VoucherState
@@ -63,11 +75,9 @@ export interface VoucherHeader extends Place {
 
   merchantId?: string
   merchantName?: string
-  /** How outgoing batches are chosen: the document's own choice. */
-  batchOut?: string
-  batchOutText?: string
-  batchOutWay?: string
-
+  /** The distribution centre that a store deals with. */
+  centreId?: string
+  centreName?: string
   /** A transfer's two warehouses. */
   transferOutId?: string
   transferOutName?: string
@@ -104,6 +114,13 @@ export interface VoucherHeader extends Place {
   /** The receipt whose goods are returned. */
   storeInVoucherId?: string
   storeInVoucherNo?: string
+  /** The requests that a delivery answers: a JSON list of their ids and numbers. */
+  applyVouchers?: string
+  /** The acceptance of a delivery: "NO", "RECHECK" or "FINISH". */
+  confirmState?: string
+  confirmCount?: Numeric
+  deliverer?: string
+  freightAmountYuan?: string
   orderTime?: string
   paymentTime?: string
   /** The last day on which an order can be received. */
@@ -172,11 +189,6 @@ interface Location {
   locationId?: string
   locationName?: string
   locationNo?: string
-}
-
-/** The same fields under the names of another side: `centreBatchNo`, `inLocationId`. */
-type Sided<Side extends string, Fields> = {
-  [Field in keyof Fields as `${Side}${Capitalize<Field & string>}`]: Fields[Field]
 }
 
 /** One line of a document. Lines are never changed in place: an edited line is a new record. */

@@ -1,6 +1,9 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
 
+/** The header field that holds a document's own choice of batches. */
+export type BatchOutField = 'batchOut' | 'outBatchOut' | 'centreBatchOut'
+
 /** The two ways of choosing outgoing batches that a document can name itself. */
 export const batchList = [
   { text: '按仓库配置', value: 'CK' },
@@ -20,7 +23,7 @@ export function needsBatch(setting: unknown, documentChoice: unknown, warehouseW
 export function batchChoice(
   header: VoucherHeader,
   settings: VoucherSettings,
-  field: 'batchOut' | 'outBatchOut' = 'batchOut',
+  field: BatchOutField = 'batchOut',
 ): Partial<VoucherHeader> {
   const { settingBatchOut = '' } = settings
   const choice = settingBatchOut === 'XZ' ? header[field] || 'CK' : settingBatchOut
@@ -39,15 +42,15 @@ export const batchFields = [
   'batchVoucherType',
 ] as const
 type BatchField = (typeof batchFields)[number]
-/** The side that a line's batch lies on, where a document has two. */
-export type BatchPrefix = '' | 'centre' | 'out'
+/** Stands before a line's batch and location where the document has two sides: "centre" gives `centreBatchNo`. */
+export type LinePrefix = '' | 'centre' | 'out'
 
 /** The name under which a line holds a side's batch: "centre" and `batchNo` give `centreBatchNo`. */
-export const batchField = (prefix: BatchPrefix, field: BatchField) =>
+export const batchField = (prefix: LinePrefix, field: BatchField) =>
   (prefix ? `${prefix}B${field.slice(1)}` : field) as BatchField
 
 /** Whether a line takes more than its batch holds, as far as that is known. */
-export function exceedsBatch(line: GoodsLine, prefix: BatchPrefix = ''): boolean {
+export function exceedsBatch(line: GoodsLine, prefix: LinePrefix = ''): boolean {
   const stock = line[batchField(prefix, 'batchStockCount')]
   return (stock ?? '') !== '' && toNumber(line.count) > toNumber(stock)
 }

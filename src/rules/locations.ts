@@ -1,5 +1,5 @@
 import type { GoodsLine, LocationSide } from '@/common/voucher'
-import { batchFields } from './batches'
+import { batchField, batchFields, type LinePrefix } from './batches'
 
 type Prefix = LocationSide['title']
 type LocationField = 'locationId' | 'locationName' | 'locationNo'
@@ -28,11 +28,9 @@ export function locationClash(
   return lines.find((other, at) => at !== index && other[field] === id && other.goodsId !== line.goodsId)
 }
 
-const cleared = { locationId: '', locationName: '', locationNo: '' }
-
-/** What a line knew of a warehouse that it no longer lies in. */
-export const withoutPlace = (line: GoodsLine): GoodsLine => ({
-  ...line,
-  ...cleared,
-  ...Object.fromEntries(batchFields.map(field => [field, ''])),
-})
+/** A line without what it knew of a warehouse that it no longer lies in; `side` names the one of two. */
+export const withoutPlace = (line: GoodsLine, side: LinePrefix = ''): GoodsLine => {
+  const places = (['locationId', 'locationName', 'locationNo'] as const).map(field => locationField(side, field))
+  const batches = batchFields.map(field => batchField(side, field))
+  return { ...line, ...Object.fromEntries([...places, ...batches].map(field => [field, ''])) }
+}

@@ -1,5 +1,5 @@
 import type { Parameters } from '@/common/http'
-import type { SearchField } from '@/lists/search-form'
+import type { SearchField, SearchValues } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { buyFrom, type Option, SelectCustomer, SelectMerchant, SelectSupplier, SelectWarehouse } from '.'
 
@@ -19,10 +19,17 @@ interface Names {
   enabled?: SearchField['enabled']
 }
 
+interface OrganisationQuery {
+  superiorOrg?: number
+  orgType?: string
+  searchable?: Parameters
+}
+
+/** An organisation; what its picker is asked for may follow from the fields before. */
 export function organisationField(
   label: string,
   { placeholder = `请选择${label}`, title = label, name = 'org', folded, enabled }: Names = {},
-  query: { superiorOrg?: number; orgType?: string; searchable?: Parameters } = { superiorOrg: 2 },
+  query: OrganisationQuery | ((values: SearchValues) => OrganisationQuery & { centreId?: string }) = { superiorOrg: 2 },
 ): SearchField {
   return {
     key: `${name}Name`,
@@ -31,8 +38,8 @@ export function organisationField(
     icon: 'iconcangkumianji',
     folded,
     enabled,
-    async pick() {
-      const row = await open(SelectMerchant, { title, ...query })
+    async pick(values) {
+      const row = await open(SelectMerchant, { title, ...(typeof query === 'function' ? query(values) : query) })
       return row && [row.id, row.name]
     },
   }

@@ -3,7 +3,7 @@ import { toNumber } from '@/common/number-format'
 import { type GoodsLine, keyOf, type Place, type VoucherHeader } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
 import { sum } from '@/rules/amounts'
-import { batchList } from '@/rules/batches'
+import { type BatchOutField, batchList } from '@/rules/batches'
 import { hasMovingLocations, locationMark, withoutPlace } from '@/rules/locations'
 import { payDate } from '@/rules/pay-date'
 import { priceBasis, priceBasisText, priceTypes } from '@/rules/price-basis'
@@ -59,27 +59,61 @@ export const warehouseFields: readonly (keyof Place)[] = [
 ]
 export const handlerFields: readonly Field[] = ['purchaseId', 'purchaseName']
 
+interface Switch {
+  /** What hangs on the organisation, besides the lines: it goes when another one is chosen. */
+  clears?: readonly Field[]
+  ask?: string
+  /** Emptied by any choice, even of the same one. */
+  always?: readonly Field[]
+}
+
 /** The document's organisation. Another one clears the lines and `clears`, after a question. */
 export function organisation(
   label: string,
-  options: { clears?: readonly Field[]; ask?: string; always?: readonly Field[] } = {},
+  { clears = [...warehouseFields, ...handlerFields], ask = ASK_ORGANISATION, always = [] }: Switch = {},
+  party: Party = { id: 'merchantId', name: 'merchantName', offered: () => ({ superiorOrg: 2 }) },
 ): HeaderRow {
-  const { clears = [...warehouseFields, ...handlerFields], ask = ASK_ORGANISATION, always = [] } = options
+  const { id, name, after, offered } = party
   return {
     label,
-    field: 'merchantName',
+    field: name,
     must: true,
+    enabled: page => !after || Boolean(page.form[after]),
     async pick(page) {
-      const row = await open(SelectMerchant, { superiorOrg: 2, errorState: 'DISABLED' })
+      const row = await open(SelectMerchant, { ...offered(page.form), errorState: 'DISABLED' })
       if (!row) return undefined
-      const taken = { merchantId: row.id, merchantName: row.name }
-      const other = page.form.merchantId && page.form.merchantId !== row.id
+      const taken = { [id]: row.id, [name]: row.name }
+      const other = page.form[id] && page.form[id] !== row.id
       return other
         ? { ask, lines: [], header: { ...emptied(...clears), ...taken } }
         : { header: { ...emptied(...always), ...taken } }
     },
   }
 }
+
+/** One of the organisations that a document goes between. */
+export interface Party {
+  id: Field
+  name: Field
+  /** The field that has to be filled before. */
+  after?: Field
+  /** What its picker is asked for. */
+  offered: (header: VoucherHeader) => Parameters
+}
+
+/** The distribution centre; what hangs on it is the store's choice, and its own warehouse's. */
+export const centre: Party = {
+  id: 'centreId',
+  name: 'centreName',
+  offered: () => ({ title: '配送中心', orgType: '2', searchable: { includeCentre: true } }),
+}
+/** A store that the chosen centre serves. */
+export const storeOf = (title: string): Party => ({
+  id: 'merchantId',
+  name: 'merchantName',
+  after: 'centreId',
+  offered: ({ centreId }) => ({ title, orgType: '1', centreId }),
+})
 
 /** What a warehouse row brings into a header, or into a line that has a warehouse of its own. */
 export const takeWarehouse = (row: WarehouseRow): Place => ({
@@ -90,19 +124,29 @@ export const takeWarehouse = (row: WarehouseRow): Place => ({
   warehouseBatchOutWay: keyOf(row.batchOutWay),
 })
 
-export const pickWarehouse = (page: Page, searchForm?: Parameters) =>
-  open(SelectWarehouse, { merchantId: page.form.merchantId, errorState: 'DISABLED', searchForm })
+export const pickWarehouse = (merchantId: string | undefined, searchForm?: Parameters) =>
+  open(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm })
+
+/** The names under which a header keeps the warehouse of a centre. */
+export const centreWarehouseFields: readonly Field[] = [
+  'centreWarehouseId',
+  'centreWarehouseName',
+  'centreLocationManage',
+  'centreHasBatch',
+  'centreWarehouseBatchOutWay',
+]
 
 /**
  * The document's warehouse. It clears the lines after a question always, or only where it replaces another one, or has
  * moving locations (or the lines came from other documents), or never. Lines that stay lose the locations and batches of
  * the old one. A document with more than one warehouse names the `fields` in which it keeps what `warehouseFields` list,
- * in that order; further fields are emptied.
+ * in that order; further fields are emptied. `owner` is the header's organisation whose warehouse it is.
  */
 export function warehouse(
   label: string,
   clearsLines: 'always' | 'another' | 'moving' | 'never' = 'always',
   fields: readonly Field[] = warehouseFields,
+  owner: 'merchantId' | 'centreId' = 'merchantId',
 ): HeaderRow {
   const [id, name, locationManage] = fields as [Field, Field, Field]
   return {
@@ -110,9 +154,9 @@ export function warehouse(
     field: name,
     must: true,
     mark: page => locationMark(page.form[locationManage]),
-    enabled: page => Boolean(page.form.merchantId),
+    enabled: page => Boolean(page.form[owner]),
     async pick(page) {
-      const row = await pickWarehouse(page)
+      const row = await pickWarehouse(page.form[owner])
       if (!row) return undefined
       const taken = takeWarehouse(row)
       const header = Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]]))
@@ -130,23 +174,26 @@ export function warehouse(
 }
 
 export const linesMovedTo = (page: Page, warehouseId: string): readonly GoodsLine[] =>
-  page.placeOf().warehouseId === warehouseId ? page.tableData : page.tableData.map(withoutPlace)
+  page.placeOf().warehouseId === warehouseId
+    ? page.tableData
+    : page.tableData.map(line => withoutPlace(line, page.linePrefix))
 
-export function handler(label = '经手人', query: { merchantId?: boolean } = {}): HeaderRow {
+/** Who answers for the document: a buyer, or one of those who deliver. */
+export function handler(label = '经手人', query: { merchantId?: boolean; type?: 'DELIVERY' } = {}): HeaderRow {
   return {
     label,
     field: 'purchaseName',
     must: true,
     async pick(page) {
       const merchantId = query.merchantId ? page.form.merchantId : undefined
-      const row = await open(SelectPurchase, { merchantId, errorState: 'DISABLED' })
+      const row = await open(SelectPurchase, { merchantId, type: query.type, errorState: 'DISABLED' })
       return row && { header: { purchaseId: row.id, purchaseName: row.name } }
     },
   }
 }
 
 /** How outgoing batches are chosen, where the document may say so itself. */
-export function batchOut(field: 'batchOut' | 'outBatchOut' = 'batchOut'): HeaderRow {
+export function batchOut(field: BatchOutField = 'batchOut'): HeaderRow {
   return {
     label: '出库方式',
     field: `${field}Text`,

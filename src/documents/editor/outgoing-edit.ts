@@ -1,7 +1,14 @@
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Note } from '@/documents/goods/goods-entry'
-import { batchChoice, effectiveBatchOutWay, exceedsBatch, needsBatch } from '@/rules/batches'
+import {
+  type BatchOutField,
+  batchChoice,
+  batchField,
+  effectiveBatchOutWay,
+  exceedsBatch,
+  needsBatch,
+} from '@/rules/batches'
 import { DocumentEditMixin } from './document-edit'
 
 /** The editor of a document that takes goods out of a warehouse, from a named batch where the rules ask for one. */
@@ -11,7 +18,9 @@ export abstract class OutgoingEditMixin extends DocumentEditMixin {
   /** Whether that is tested only for goods with a shelf life. */
   readonly overBatchOnlyPerishable: boolean = true
   /** The header field that holds the document's own choice of batches. */
-  readonly batchOutField: 'batchOut' | 'outBatchOut' = 'batchOut'
+  readonly batchOutField: BatchOutField = 'batchOut'
+  /** The header field that says, in a save, how they are chosen in the end. */
+  readonly batchWayField: 'batchOutWay' | 'centreBatchOutWay' = 'batchOutWay'
 
   override checkBatch(line?: GoodsLine): boolean {
     const { hasBatch, warehouseBatchOutWay } = this.placeOf(line)
@@ -24,21 +33,26 @@ export abstract class OutgoingEditMixin extends DocumentEditMixin {
       Object.assign(this.form, batchChoice(this.form, this.settingForm, this.batchOutField))
   }
 
+  private batchNo(line: GoodsLine): string {
+    return String(line[batchField(this.linePrefix, 'batchNo')] ?? '')
+  }
+
   protected override refuseLine(line: GoodsLine): string | undefined {
-    return this.checkBatch(line) && !line.batchNo ? '请选择批次号' : undefined
+    return this.checkBatch(line) && !this.batchNo(line) ? '请选择批次号' : undefined
   }
 
   protected override refuseSave(line: GoodsLine): string | undefined {
     // a line without a quantity is asked about, and never sent
     if (!this.checkBatch(line) || (this.zeroTitle && this.isZero(line))) return undefined
-    if (!line.batchNo) return `商品[${line.name}],未选择批次号`
+    if (!this.batchNo(line)) return `商品[${line.name}],未选择批次号`
     const tested = !this.overBatchOnlyPerishable || toNumber(line.qualityPeriod) > 0
-    return tested && exceedsBatch(line) ? `商品[${line.name}],${this.overBatch}` : undefined
+    return tested && exceedsBatch(line, this.linePrefix) ? `商品[${line.name}],${this.overBatch}` : undefined
   }
 
   protected override extras(): Partial<VoucherHeader> {
     if (!this.settingForm.settingBatchOut) return {}
-    return { batchOutWay: effectiveBatchOutWay(this.form[this.batchOutField], this.placeOf().warehouseBatchOutWay) }
+    const way = effectiveBatchOutWay(this.form[this.batchOutField], this.placeOf().warehouseBatchOutWay)
+    return { [this.batchWayField]: way }
   }
 
   override get noteLines(): number {
@@ -51,8 +65,8 @@ export abstract class OutgoingEditMixin extends DocumentEditMixin {
     return [
       ...notes,
       [
-        { label: '批次', text: line.batchNo || '--' },
-        { label: '库存', text: money(line.batchStockCount) },
+        { label: '批次', text: this.batchNo(line) || '--' },
+        { label: '库存', text: money(line[batchField(this.linePrefix, 'batchStockCount')]) },
       ],
     ]
   }

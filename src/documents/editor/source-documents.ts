@@ -1,14 +1,56 @@
-import { $http, type PagedContent, type Parameters, settled } from '@/common/http'
+import { $http, type PagedContent, type Parameters, reading, settled } from '@/common/http'
 import type { DocumentRow, Place, VoucherHeader } from '@/common/voucher'
 import { type CardRow, place, supplier, times } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
+import { parseJson } from '@/platform/storage'
 import { hasQuantity } from '@/rules/amounts'
 import { SelectDocuments, type SupplierRow, type WarehouseRow } from '@/select-model'
 import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
-import type { DocumentEditMixin } from './document-edit'
-import { takeWarehouse } from './header-rows'
+import type { Change, DocumentEditMixin } from './document-edit'
+import { type HeaderRow, takeWarehouse } from './header-rows'
+
+/** A document that others were made from, as their header names it. */
+export type SourceRef = Pick<DocumentRow, 'id' | 'no'>
+
+/** The documents that a header's JSON text names; bad text names none. */
+export function sourcesIn(text: unknown): SourceRef[] {
+  const refs = parseJson<SourceRef[]>(text)
+  return Array.isArray(refs) ? refs.filter(ref => ref?.id) : []
+}
+
+export const sourcesText = (rows: readonly SourceRef[]): string =>
+  JSON.stringify(rows.map(({ id, no }) => ({ id, no })))
+
+/**
+ * The header row of the documents that a new one is made from. `take` reads what they bring: header, lines and the
+ * documents' names change together once everything has arrived, and nothing changes when something hasn't.
+ */
+export function sources({
+  label,
+  choose,
+  take,
+  ...row
+}: {
+  label: string
+  field: keyof VoucherHeader
+  value?: HeaderRow['value']
+  must?: boolean
+  enabled?: HeaderRow['enabled']
+  choose: (page: DocumentEditMixin) => Promise<readonly DocumentRow[] | undefined>
+  take: (chosen: readonly [DocumentRow, ...DocumentRow[]], page: DocumentEditMixin) => Promise<Change | undefined>
+}): HeaderRow {
+  return {
+    label,
+    ...row,
+    async pick(page) {
+      const [first, ...others] = (await choose(page)) ?? []
+      const change = first && (await reading('加载中', () => take([first, ...others], page)))
+      return change && { ...change, ask: askAnew(page, label) }
+    },
+  }
+}
 
 interface SourceKind {
   voucherType: string

@@ -1,12 +1,14 @@
 import { money } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
-import { type BatchPrefix, batchField, batchFields, exceedsBatch } from '@/rules/batches'
+import { batchField, batchFields, exceedsBatch, type LinePrefix } from '@/rules/batches'
 import { SelectBatch } from '@/select-model'
 import { type LineOwner, LinePopup, type PopupChoice } from './line-popup'
 
 /** What the popup needs of a screen whose goods lie in batches. */
 export interface BatchOwner extends LineOwner {
+  /** Before the names under which a line keeps its batch. */
+  readonly linePrefix: LinePrefix
   /** Whether a line names its batch. */
   checkBatch(line?: GoodsLine): boolean
   /** The organisation and warehouse whose batches are offered. */
@@ -21,15 +23,13 @@ export abstract class BatchPopup<Page extends BatchOwner = BatchOwner> extends L
   readonly mustBatch: boolean = true
   /** Whether a chosen batch brings its cost as the line's price. */
   readonly batchPrice: boolean = false
-  /** Before the names under which the line keeps its batch: "centre" stands for `centreBatchNo` and so on. */
-  readonly batchPrefix: BatchPrefix = ''
 
   /** Whether the line names its batch. */
   get hasBatch(): boolean {
     return this.page.checkBatch(this.goodMsg)
   }
   private batch(field: (typeof batchFields)[number]): unknown {
-    return this.goodMsg[batchField(this.batchPrefix, field)]
+    return this.goodMsg[batchField(this.page.linePrefix, field)]
   }
 
   override choices(): PopupChoice[] {
@@ -50,7 +50,7 @@ export abstract class BatchPopup<Page extends BatchOwner = BatchOwner> extends L
     const refusal = super.refusal()
     if (refusal || !this.hasBatch || !this.mustBatch) return refusal
     if (!this.batch('batchNo')) return '请选择批次号'
-    return exceedsBatch(this.goodMsg, this.batchPrefix) && this.overBatch ? this.overBatch : undefined
+    return exceedsBatch(this.goodMsg, this.page.linePrefix) && this.overBatch ? this.overBatch : undefined
   }
 
   async pickBatch(): Promise<void> {
@@ -66,7 +66,7 @@ export abstract class BatchPopup<Page extends BatchOwner = BatchOwner> extends L
       batchVoucherType: row.voucherType,
     }
     for (const field of batchFields) {
-      Object.assign(this.goodMsg, { [batchField(this.batchPrefix, field)]: chosen[field] })
+      Object.assign(this.goodMsg, { [batchField(this.page.linePrefix, field)]: chosen[field] })
     }
     this.goodMsg.productTime = row.productTime
     if (this.batchPrice) this.goodMsg.price = row.price

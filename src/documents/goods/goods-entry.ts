@@ -6,6 +6,7 @@ import { ask, open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { lineAmount, sum, type Tone } from '@/rules/amounts'
+import type { LinePrefix } from '@/rules/batches'
 import { hasMovingLocations, locationClash, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
 import ControlGood from './ControlGood.vue'
@@ -35,6 +36,9 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
     return this.form
   }
 
+  /** Before the names under which a line keeps its location and batch there: "centre" stands for `centreBatchNo`. */
+  readonly linePrefix: LinePrefix = ''
+
   /** Whether a line has to name the batch that it takes from. */
   checkBatch(_line?: GoodsLine): boolean {
     return false
@@ -48,7 +52,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   /** All warehouses that a line lies in, and the names under which it keeps its location in each. */
   protected sides(line?: GoodsLine): LocationSide[] {
     const { warehouseId, locationManage } = this.placeOf(line)
-    return [{ label: '', title: '', warehouseId, locationManage }]
+    return [{ label: '', title: this.linePrefix, warehouseId, locationManage }]
   }
   /** Those in which the line must name its location. */
   locationSides(line?: GoodsLine): LocationSide[] {

@@ -31,7 +31,7 @@ export class MaterialLine extends ControlGoodMixin<GoodsProcess> {
 
   /** Takes the material from another warehouse, at what it costs there. */
   private async pickWarehouse(): Promise<void> {
-    const row = await pickWarehouse(this.page)
+    const row = await pickWarehouse(this.page.form.merchantId)
     if (!row || row.id === this.goodMsg.warehouseId) return
     this.page.places.set(row.id, takeWarehouse(row))
     const { id: warehouseId, name: warehouseName, no: warehouseNo, locationManage } = row
