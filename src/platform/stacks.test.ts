@@ -32,6 +32,16 @@ test('screens lie on one another; the ones beneath are told when they show again
   expect(paths()).toEqual(['/menu'])
 })
 
+test('the back key gives up a wait that can be given up, and leaves any other', () => {
+  const cancel = vi.fn()
+  const ends = [showMask('保存中...'), showMask('加载中', cancel)]
+  pressBack()
+  ends[1]?.()
+  pressBack()
+  ends[0]?.()
+  expect([cancel.mock.calls.length, paths()]).toEqual([1, ['/menu']])
+})
+
 test('of two quick taps one screen opens, and going back gives up an opening', async () => {
   await Promise.all([push('/list'), push('/list')])
   expect(paths()).toEqual(['/menu', '/list'])

@@ -109,6 +109,17 @@ test('an audit whose reply is lost is looked up; an approved document offers no 
   expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual(['3', 'AUDIT', '已审核', 0])
 })
 
+test('a document that could not be read to its end is no document yet', async () => {
+  class Broken extends OtherIn {
+    protected override initFormTable() {
+      throw new Error('unreadable')
+    }
+  }
+  const page = new Broken(openScreen('/pages/stockManagament/otherIn/add'), family)
+  await expect(page.init()).rejects.toThrow('unreadable')
+  expect([page.loading, page.readonly]).toEqual(['failed', true])
+})
+
 test('a document that comes back without its lines is not taken for an empty one', async () => {
   const page = await saved()
   await desk.order('on', { path: '/update', reply: { status: 2000, content: { voucher: { id: page.selectId } } } })
@@ -233,6 +244,19 @@ test('exception goods stop a save: new master data and clearing act on every lin
   dialogs[0]?.end({ goods: [invalid], groups: [] })
   await vi.waitFor(() => expect(page.tableData.every(line => line.goodsId !== invalid)).toBe(true))
   expect(page.tableData.length).toBeGreaterThan(0)
+})
+
+test('exception rows that name the package or the line find it too; what names none clears nothing', async () => {
+  const page = await filled([biscuit, { ...soap, id: '77' }])
+  const clear = async (id: string) => {
+    overlay.toast = ''
+    page.state = '1'
+    await Promise.all([page.showExceptions({ dels: [{ id }] }), answer(DkCkOdGoods, { goods: [id], groups: [] })])
+    return [overlay.toast, page.tableData.map(line => line.no)]
+  }
+  expect(await clear('unknown')).toEqual(['', ['G1', 'G2']])
+  expect(await clear('1041')).toEqual(['清除成功', ['G2']])
+  expect(await clear('77')).toEqual(['清除成功', []])
 })
 
 test('who may not put exceptional goods right can only look at the document from then on', async () => {

@@ -274,7 +274,7 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   /** Whether the user may put exceptional goods right, or only look at them. */
   readonly authorityClean: boolean = true
 
-  protected async showExceptions(changeData: ExceptionDetails): Promise<void> {
+  async showExceptions(changeData: ExceptionDetails): Promise<void> {
     const { authorityClean } = this
     const invalid = await open(DkCkOdGoods, { changeData, authorityClean, apply: rows => this.application(rows) })
     if (invalid) this.deleteError(invalid)

@@ -125,7 +125,7 @@ export abstract class VoucherProtocol extends Behaviour {
   /** After a server task that carried the document on. */
   protected taskDone(_action: Action): void {}
   /** Shows what is wrong with the document's goods. */
-  protected abstract showExceptions(details: ExceptionDetails): void
+  abstract showExceptions(details: ExceptionDetails): void
 
   /** Whether nothing more can be done to a document. */
   protected isClosed(header: VoucherHeader): boolean {

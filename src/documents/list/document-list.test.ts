@@ -136,6 +136,14 @@ test('deletes after a question, and says why when the server refuses', async () 
   expect(numbers(page)).not.toContain(row.no)
 })
 
+test('a delete whose reply is lost shows what became of the document', async () => {
+  const page = await openList()
+  const row = page.list.rows.find(row => page.buttons(row).some(button => button.text === '删除'))!
+  await desk.order('on', { method: 'DELETE', path: 'vouchers', drop: true })
+  await Promise.all([page.handleDelete(row), say(true)])
+  expect(numbers(page)).not.toContain(row.no)
+})
+
 test('buttons follow the rights and the state; a row without a number was never audited', async () => {
   const page = await openList({ totals: [countTotal(), amountTotal()] })
   const buttons = (state: string) =>
