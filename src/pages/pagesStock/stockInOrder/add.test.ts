@@ -105,7 +105,8 @@ describe('against purchase orders', () => {
     const first = await order([{ goodsItemId: '1041', count: 10, price: 4 }])
     const second = await order([{ goodsItemId: '1043', count: 5, price: 8 }])
     const rows = [first, second].map(({ id, no }) => ({
-      ...{ id, no, supplierId: '2003', merchantId: '111', merchantName: '人民路店' },
+      ...{ id, no, supplierId: '2003', supplierName: '金穗日化有限公司' },
+      ...{ merchantId: '111', merchantName: '人民路店' },
       ...{ warehouseId: '1112', warehouseName: '货架仓' },
     }))
     const pick = async (yes: boolean) => {
@@ -140,6 +141,14 @@ describe('against purchase orders', () => {
     expect([page.state, page.tableData.length, page.totals[0]?.text]).toEqual(['2', 2, '0.000'])
     const again = await receipt({}, [], page.selectId)
     expect(again.headerRows[0]!.value?.(again)).toBe(numbers.join('\n'))
+  })
+
+  test("without leave to read the supplier's record the orders bring their goods, and his name", async () => {
+    const { page, pick } = await against()
+    await desk.order('on', { path: 'base/suppliers', reply: { status: 500, message: '没有权限' } })
+    await pick(true)
+    expect(page.form).toMatchObject({ supplierId: '2003', supplierName: '金穗日化有限公司', paymentTime: '' })
+    expect(page.tableData).toHaveLength(2)
   })
 
   test('only what was ordered, and no more of it, unless the settings allow it', async () => {

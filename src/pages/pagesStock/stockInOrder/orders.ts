@@ -2,10 +2,11 @@ import { reading } from '@/common/http'
 import { money } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Change } from '@/documents/editor/document-edit'
-import { type HeaderRow, takeSupplier } from '@/documents/editor/header-rows'
-import { askAnew, pickSources, read, readSupplier, readWarehouse } from '@/documents/editor/source-documents'
+import type { HeaderRow } from '@/documents/editor/header-rows'
+import { askAnew, pickSources, read, readWarehouse } from '@/documents/editor/source-documents'
 import { countAndAmount } from '@/lists/card-rows'
 import { parseJson } from '@/platform/storage'
+import { sourceSupplier } from '../source-supplier'
 
 type Order = Pick<DocumentRow, 'id' | 'no'>
 
@@ -31,16 +32,15 @@ async function takeOrders(orders: readonly DocumentRow[]): Promise<Change | unde
   const orderIds = orders.map(order => order.id).join(',')
   const query = { supplierId, orgId: merchantId, warehouseId, orderIds }
   const [supplier, warehouse, lines] = await Promise.all([
-    readSupplier(supplierId),
+    sourceSupplier(orders[0]!),
     readWarehouse(orders[0]!),
     read<GoodsLine[]>('voucher/purchaseVouchers/getPurchaseDetailByIds', query),
   ])
-  if (!supplier || !warehouse || !lines) return undefined
-  const { header, settings } = takeSupplier(supplier, { pays: 'nextMonth' })
+  if (!warehouse || !lines) return undefined
   const orderInfos = JSON.stringify(orders.map(({ id, no }) => ({ id, no })))
   return {
-    header: { merchantId, merchantName, ...warehouse, ...header, orderInfos, orderId: '', orderNo: '' },
-    settings,
+    header: { merchantId, merchantName, ...warehouse, ...supplier.header, orderInfos, orderId: '', orderNo: '' },
+    settings: supplier.settings,
     lines: lines.map(expected),
   }
 }

@@ -69,10 +69,10 @@ describe('from a receipt', () => {
 
   test('header, prices and lines come with it, or nothing does', async () => {
     const { page, pick, no } = await from()
-    await desk.order('on', { path: 'base/suppliers', reply: { status: 500, message: '供应商已停用' } })
+    await desk.order('on', { path: 'update', reply: { status: 500, message: '单据已作废' } })
     await pick()
     expect([overlay.toast, page.form.storeInVoucherId, page.form.warehouseId]).toEqual([
-      '供应商已停用',
+      '单据已作废',
       undefined,
       '1111',
     ])
@@ -93,6 +93,15 @@ describe('from a receipt', () => {
       true,
       false,
     ])
+  })
+
+  test("without leave to read the supplier's record the goods come all the same, and his terms are left open", async () => {
+    const { page, pick } = await from()
+    await page.apply({ header: { paymentTime: '2026-01-01' }, settings: { supPriceSetting: 'STOCK_COST' } })
+    await desk.order('on', { path: 'base/suppliers', reply: { status: 500, message: '没有权限' } })
+    await Promise.all([pick(), say(true)])
+    expect(page.form).toMatchObject({ supplierId: '2005', supplierName: '青禾百货有限公司', paymentTime: '' })
+    expect([page.tableData.length, page.settingForm.supPriceSetting]).toEqual([1, ''])
   })
 
   test.each([

@@ -1,10 +1,11 @@
 import { reading } from '@/common/http'
 import type { DocumentRow, GoodsLine, VoucherLoadReply } from '@/common/voucher'
 import type { Change } from '@/documents/editor/document-edit'
-import { type HeaderRow, takeSupplier } from '@/documents/editor/header-rows'
-import { askAnew, pickSources, read, readSupplier } from '@/documents/editor/source-documents'
+import type { HeaderRow } from '@/documents/editor/header-rows'
+import { askAnew, pickSources, read } from '@/documents/editor/source-documents'
 import { flattenEnums } from '@/documents/editor/voucher-protocol'
 import { countAndAmount, day } from '@/lists/card-rows'
+import { sourceSupplier } from '../source-supplier'
 
 /** A return begins with everything that was received. */
 const received = (line: GoodsLine): GoodsLine => ({ ...line, saleCount: line.count })
@@ -12,11 +13,9 @@ const received = (line: GoodsLine): GoodsLine => ({ ...line, saleCount: line.cou
 async function takeStockIn({ id, no }: DocumentRow): Promise<Change | undefined> {
   const source = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { voucherType: 'SL_STORE_IN' })
   if (!source?.voucher) return undefined
-  const { merchantId, merchantName, supplierId, ...voucher } = flattenEnums(source.voucher)
+  const { merchantId, merchantName, ...voucher } = flattenEnums(source.voucher)
   const { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay } = voucher
-  const supplier = await readSupplier(supplierId)
-  if (!supplier) return undefined
-  const { header, settings } = takeSupplier(supplier, { pays: 'nextMonth' })
+  const { header, settings } = await sourceSupplier(voucher)
   const place = { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
   return {
     header: { merchantId, merchantName, ...place, ...header, storeInVoucherId: id, storeInVoucherNo: no },
