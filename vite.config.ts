@@ -73,8 +73,19 @@ export default defineConfig({
     // scanners in the field seldom get a newer web view; tsconfig.json holds the code to the same year
     target: ['chrome80', 'safari14'],
     chunkSizeWarningLimit: 1500,
-    // what the first screen needs is one file, however many other screens share parts of it
-    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'app', tags: ['$initial'] }] } } },
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: [
+            // what the first screen needs is one file, however many other screens share parts of it
+            { name: 'app', tags: ['$initial'], priority: 3 },
+            // a slow link feels each file: what all lists share is one, and what all editors share another
+            { name: 'list', test: /src\/(lists|select-model|documents\/list)\//, priority: 2 },
+            { name: 'editor', test: /src\/documents\/(editor|goods|audit)\//, priority: 1 },
+          ],
+        },
+      },
+    },
   },
   test: { include: ['src/**/*.test.ts', 'office/**/*.test.ts'], environment: 'node' },
 })
