@@ -1,4 +1,4 @@
-import { userInfo } from './session'
+import { hidesPrice, type PriceKind, userInfo } from './session'
 
 /** A number as the keypad, a form or the server gives it: a number, its text, or nothing. */
 export type Numeric = number | string | null | undefined
@@ -23,7 +23,14 @@ export const priceAccuracy = (): number => accuracy(userInfo().settings?.ORDER_P
 
 export const money = (value: unknown, digits?: number): string => formatFixed(value, digits || 2)
 export const countFormat = (value: unknown): string => formatFixed(value, countAccuracy())
-export const priceFormat = (value: unknown): string => formatFixed(value, priceAccuracy())
+
+/** What stands for a figure that the user may not see. */
+export const HIDDEN = '--'
+/** A price, or what it makes of a quantity. Users from whom its kind is hidden see neither; null is never hidden. */
+export const priceFormat = (value: unknown, kind: PriceKind | null): string =>
+  hidesPrice(kind) ? HIDDEN : formatFixed(value, priceAccuracy())
+export const amountFormat = (value: unknown, kind: PriceKind | null): string =>
+  hidesPrice(kind) ? HIDDEN : money(value)
 
 /**
  * What remains of typed text as a number with so many decimals at most: "0012.345" gives "12.34", ".5" is "0.5". The

@@ -29,9 +29,13 @@ describe('numbers as they are shown', () => {
   })
 
   test('quantities and prices have the decimals of the signed-in user', () => {
-    expect([countFormat(2), priceFormat('1.5')]).toEqual(['2', '2'])
+    expect([countFormat(2), priceFormat('1.5', null)]).toEqual(['2', '2'])
     storage.setJson('info', { settings: { ORDER_COUNT_ACCURACY: 3, ORDER_PRICE_ACCURACY: '4' } })
-    expect([countFormat(2), priceFormat(0.00001), priceFormat(-0.00001)]).toEqual(['2.000', '0.0000', '0.0000'])
+    expect([countFormat(2), priceFormat(0.00001, null), priceFormat(-0.00001, null)]).toEqual([
+      '2.000',
+      '0.0000',
+      '0.0000',
+    ])
     storage.set('info', '{"settings":')
     expect(countFormat(2)).toBe('2')
   })

@@ -41,10 +41,12 @@ export function hasPermission(code: string, prefix = ''): boolean {
   return code === '' || permissions().has(prefix + code)
 }
 
-/** Whether a price kind is hidden from the user. */
-export function hidesPrice(kind: string): boolean {
+export type PriceKind = 'COST_PRICE' | 'PURCHASE_PRICE' | 'DELIVERY_PRICE' | 'WHOLESALE_PRICE'
+
+/** Whether a price kind is hidden from the user; what is of no kind is for everybody. */
+export function hidesPrice(kind: PriceKind | null): boolean {
   const hidden = userInfo().excludePrices
-  return Array.isArray(hidden) && hidden.includes(kind)
+  return kind !== null && Array.isArray(hidden) && hidden.includes(kind)
 }
 
 /** Forgets who was signed in, with all that he was allowed to. */

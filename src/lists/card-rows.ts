@@ -1,5 +1,6 @@
 import { DateHelper, type DateValue, today } from '@/common/date-helper'
-import { countFormat, money } from '@/common/number-format'
+import { amountFormat, countFormat } from '@/common/number-format'
+import type { PriceKind } from '@/common/session'
 import { type DocumentRow, keyOf } from '@/common/voucher'
 
 export type Tone = 'faint' | 'good' | 'warning' | 'danger' | 'busy'
@@ -12,7 +13,8 @@ export interface Word {
 /** One line of a card: a caption and its value, or words in colours of their own. */
 export interface CardRow {
   label: string
-  text?: (row: DocumentRow) => unknown
+  /** `kind` is that of the documents' prices. */
+  text?: (row: DocumentRow, kind: PriceKind | null) => unknown
   words?: (row: DocumentRow) => readonly (Word | undefined)[]
   /** The figures that the eye looks for first. */
   strong?: boolean
@@ -36,7 +38,7 @@ export const day = (label: string, key = 'orderTime'): CardRow => ({
 
 export const countAndAmount = (label = '数量金额', count = countFormat, amount = 'amount'): CardRow => ({
   label,
-  text: row => `${count(row.count)} / ${money(row[amount])}`,
+  text: (row, kind) => `${count(row.count)} / ${amountFormat(row[amount], kind)}`,
   strong: true,
 })
 

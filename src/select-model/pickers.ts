@@ -1,6 +1,5 @@
 import type { Parameters } from '@/common/http'
-import { money } from '@/common/number-format'
-import { hidesPrice } from '@/common/session'
+import { amountFormat, money } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { definePicker, inState, named } from './picker'
 import type { BatchRow, EmployeeRow, LocationRow, NamedRow, OrganisationRow, SupplierRow, WarehouseRow } from './rows'
@@ -212,7 +211,7 @@ export const SelectBatch = definePicker(
       notes: [
         `单据编号：${row.voucherNo ?? ''}`,
         `供应商：${row.supplierName ?? ''}`,
-        `剩余库存：${money(row.count)}　价格：${hidesPrice('COST_PRICE') ? '--' : money(row.price)}`,
+        `剩余库存：${money(row.count)}　价格：${amountFormat(row.price, 'COST_PRICE')}`,
         `生产日期：${row.productTime || '--'}`,
         `保质期：${row.qualityPeriod ?? ''}天`,
       ],

@@ -124,7 +124,7 @@ export async function say(yes: boolean): Promise<unknown> {
 
 /** Taps a figure of a line's popup and types: each text is what the keypad then holds, or "enter". */
 export async function typeInto(popup: LinePopup, key: LineField, ...texts: string[]): Promise<void> {
-  const field = popup.fields().find(field => field.key === key)
+  const field = popup.figures.find(field => field.key === key)
   if (field) popup.bindFocus(field)
   for (const text of texts) await popup.changeValue(text)
 }

@@ -1,5 +1,5 @@
 import { $http, type Parameters, reading } from '@/common/http'
-import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
+import { toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { ask, open } from '@/platform/dialogs'
@@ -61,8 +61,8 @@ export abstract class PurchaseEditMixin extends OutgoingEditMixin {
   }
 
   /** A line's amount is the one that was entered. */
-  override lineFigures(line: GoodsLine): readonly [string, string, string] {
-    return [countFormat(line.count), priceFormat(line.price), money(line.amount)]
+  protected override worth(line: GoodsLine): unknown {
+    return line.amount
   }
 
   /** The prices that a goods starts from. */

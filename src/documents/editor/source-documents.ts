@@ -1,4 +1,5 @@
 import { $http, type PagedContent, type Parameters, reading, settled } from '@/common/http'
+import type { PriceKind } from '@/common/session'
 import type { DocumentRow, Place, VoucherHeader } from '@/common/voucher'
 import { type CardRow, place, supplier, times } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
@@ -54,6 +55,7 @@ export function sources({
 
 interface SourceKind {
   voucherType: string
+  priceKind: PriceKind | null
   /** Stands before 机构 and 仓库: "订货". */
   word: string
   /** The name under which the list searches for the organisation: "org" stands for `orgId`. */

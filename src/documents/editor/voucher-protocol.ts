@@ -1,6 +1,7 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
 import { pollTask } from '@/common/poll-task'
+import type { PriceKind } from '@/common/session'
 import type {
   Action,
   AuditDecision,
@@ -40,6 +41,11 @@ export interface Family {
   /** "其他入库单" */
   title: string
   voucherType?: string
+  /**
+   * Whose prices its documents show: from users who may not see them, all prices, amounts and totals are hidden. Null for
+   * documents that are about a price themselves, or have none.
+   */
+  priceKind: PriceKind | null
 }
 
 /** What is said of a first save whose outcome nobody knows. */
@@ -110,6 +116,10 @@ export abstract class VoucherProtocol extends Behaviour {
   }
   get voucherType(): string {
     return this.family.voucherType ?? ''
+  }
+  /** The kind of a line's price; without a line, that of the document's totals. */
+  priceKind(_line?: GoodsLine): PriceKind | null {
+    return this.family.priceKind
   }
 
   // ---- what a family may add ----

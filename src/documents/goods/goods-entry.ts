@@ -1,5 +1,5 @@
 import { $http, type Parameters, reading } from '@/common/http'
-import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
+import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, LocationSide, Place } from '@/common/voucher'
 import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
 import { ask, open } from '@/platform/dialogs'
@@ -253,9 +253,14 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   get rowHeight(): number {
     return 160 + 38 * this.noteLines
   }
+  /** What a line's card says that it costs. */
+  protected worth(line: GoodsLine): unknown {
+    return lineAmount(line)
+  }
   /** A line's three figures, under the heads. */
   lineFigures(line: GoodsLine): readonly [string, string, string] {
-    return [countFormat(line.count), priceFormat(line.price), money(lineAmount(line))]
+    const kind = this.priceKind(line)
+    return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.worth(line), kind)]
   }
   /** What stands small beside the first figure. */
   lineUnit({ unit = '', ratio }: GoodsLine): string {
@@ -292,7 +297,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   get totals(): Note[] {
     return [
       { label: '数量', text: countFormat(this.totalCount) },
-      { label: '金额', text: money(this.totalAmount) },
+      { label: '金额', text: amountFormat(this.totalAmount, this.priceKind()) },
     ]
   }
 }

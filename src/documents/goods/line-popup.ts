@@ -1,5 +1,6 @@
 import { Behaviour } from '@/common/behaviour'
-import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
+import { amountFormat, countFormat, HIDDEN, priceFormat, toNumber } from '@/common/number-format'
+import { hidesPrice, type PriceKind } from '@/common/session'
 import { type GoodsLine, keyOf, type LineOperation, type VoucherSettings } from '@/common/voucher'
 import { toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
@@ -16,6 +17,8 @@ export interface PopupField {
   typed?: boolean
   /** Says how many: once emptied and left, it may count as none. */
   counts?: boolean
+  /** Which kind of price it tells: the line's own, another, or none that could be hidden. */
+  kind?: PriceKind | 'line' | null
 }
 
 export const quantity = (key: LineField, label: string, typed = true): PopupField => ({
@@ -25,17 +28,26 @@ export const quantity = (key: LineField, label: string, typed = true): PopupFiel
   typed,
   counts: true,
 })
-export const price = (typed = true, key: LineField = 'price', label = '单价'): PopupField => ({
+
+type Kind = PopupField['kind']
+export const price = (typed = true, key: LineField = 'price', label = '单价', kind: Kind = 'line'): PopupField => ({
   key,
   label,
-  show: priceFormat,
+  show: value => priceFormat(value, null),
   typed,
+  kind,
 })
-export const amount = (typed = false, key: LineField = 'amount', label = '金额小计'): PopupField => ({
+export const amount = (
+  typed = false,
+  key: LineField = 'amount',
+  label = '金额小计',
+  kind: Kind = 'line',
+): PopupField => ({
   key,
   label,
-  show: money,
+  show: value => amountFormat(value, null),
   typed,
+  kind,
 })
 
 /** A choice in the popup, above its figures: a supplier, a warehouse, a batch. What can't be chosen stands beside the goods. */
@@ -52,6 +64,8 @@ export interface LineOwner {
   settingForm: VoucherSettings
   /** Takes a finished line; false leaves the popup open with what was typed. */
   confirmEdit(line: GoodsLine, index: number): Promise<boolean>
+  /** The kind of a line's price. */
+  priceKind(line: GoodsLine): PriceKind | null
 }
 
 /**
@@ -62,7 +76,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   /** "设定入库数量" */
   abstract readonly title: string
   /** A function, since settings may open or close a field. */
-  abstract fields(): PopupField[]
+  protected abstract fields(): PopupField[]
   /** Whether keys replace the value of a tapped field; otherwise they continue it. */
   readonly tapReplaces: boolean = false
   /** Whether goods with a shelf life get their production date here. */
@@ -87,6 +101,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
 
   /** Fills a new line, or what an old one lacks. Called once, when the popup opens. */
   start(): void {}
+
+  /** The figures as this user may see them: what is hidden from him takes no keys. */
+  get figures(): PopupField[] {
+    const own = this.page.priceKind(this.goodMsg)
+    return this.fields().map(field => {
+      const kind = field.kind === 'line' ? own : (field.kind ?? null)
+      return hidesPrice(kind) ? { ...field, typed: false, show: () => HIDDEN } : field
+    })
+  }
 
   protected get isNew(): boolean {
     return this.operation.index < 0
@@ -117,7 +140,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
 
   /** The quantity takes the keypad at once. A tap goes on with one that is there already. */
   focusFirst(): void {
-    const first = this.fields().find(field => field.typed)
+    const first = this.figures.find(field => field.typed)
     if (first) this.bindFocus(first)
     this.mark()
   }
@@ -128,7 +151,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
 
   /** Another field takes the keypad. Where a tap goes on with what was there, an emptied quantity was meant to be none. */
   private leave(): void {
-    const field = this.fields().find(field => field.key === this.focusKey)
+    const field = this.figures.find(field => field.key === this.focusKey)
     if (!this.tapReplaces && this.pressed && field?.counts) this.before = 0
     this.restore()
   }

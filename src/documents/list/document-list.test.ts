@@ -16,6 +16,7 @@ async function openList(kind = {}) {
   const page = new DocumentListMixin(openScreen('/pages/stockManagament/otherIn/index'), {
     title: '其他入库单列表',
     voucherType: 'SL_OTHER_IN',
+    priceKind: 'COST_PRICE',
     fields: [documentNo('keyword')],
     states: [noAudit, audited],
     rows: [],

@@ -1,7 +1,7 @@
 import { Behaviour } from '@/common/behaviour'
 import { $http, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
-import { countFormat, money, toNumber } from '@/common/number-format'
-import { hasPermission } from '@/common/session'
+import { amountFormat, countFormat, toNumber } from '@/common/number-format'
+import { hasPermission, type PriceKind } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
 import { type DocumentRow, keyOf } from '@/common/voucher'
 import type { Family } from '@/documents/editor/voucher-protocol'
@@ -31,11 +31,11 @@ const usualStates = [noAudit, audited, inReview, voided]
 export interface Total {
   label: string
   key: string
-  show: (value: unknown) => string
+  show: (value: unknown, kind: PriceKind | null) => string
 }
 
 export const countTotal = (label = '数量合计'): Total => ({ label, key: 'count', show: countFormat })
-export const amountTotal = (label = '金额合计'): Total => ({ label, key: 'amount', show: money })
+export const amountTotal = (label = '金额合计'): Total => ({ label, key: 'amount', show: amountFormat })
 
 /** A button on each card, for those who hold its permission. */
 export interface RowButton {
@@ -164,10 +164,11 @@ export class DocumentListMixin extends Behaviour {
 
   get totals(): { label: string; text: string }[] {
     const { rows } = this.list
-    const { totals = [countTotal(), amountTotal()] } = this.kind
+    const { totals = [countTotal(), amountTotal()], priceKind } = this.kind
+    const total = (key: string) => sum(rows, row => toNumber(row[key]))
     return [
       { label: '单据条数', text: String(rows.length) },
-      ...totals.map(({ label, key, show }) => ({ label, text: show(sum(rows, row => toNumber(row[key]))) })),
+      ...totals.map(({ label, key, show }) => ({ label, text: show(total(key), priceKind) })),
     ]
   }
 

@@ -109,7 +109,7 @@ test('a line ends with a way and, if the store deals for itself, a supplier; a c
   await type('price', 'enter')
   expect(overlay.toast).toBe('请选择供应商')
   await Promise.all([choose('本次模式'), answer(SelectCustomer, { value: '0' })])
-  expect([popup.focusKey, popup.fields()[1]?.typed]).toEqual(['count', false])
+  expect([popup.focusKey, popup.figures[1]?.typed]).toEqual(['count', false])
 
   const centres = choose('供货机构')
   const { valueList } = (await answer(SelectCustomer, { value: '0' })) as { valueList: { text: string }[] }

@@ -1,5 +1,5 @@
 import { $http, reading, settled } from '@/common/http'
-import { countFormat, money, type Numeric, priceFormat, toNumber } from '@/common/number-format'
+import { HIDDEN, money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, handler, organisation, remark, text, warehouse } from '@/documents/editor/header-rows'
@@ -49,8 +49,13 @@ export abstract class CollectEditMixin extends DocumentEditMixin {
     return 1
   }
 
-  override lineFigures(line: GoodsLine) {
-    return [countFormat(line.count), priceFormat(line.price), money(line.amount)] as const
+  protected override worth(line: GoodsLine) {
+    return line.amount
+  }
+
+  /** A centre delivers at prices of its own. */
+  override priceKind(line?: GoodsLine) {
+    return modeOf(line?.goodsDeliveryMode)?.value === BY_CENTRE ? 'DELIVERY_PRICE' : super.priceKind(line)
   }
 
   override lineNotes(line: GoodsLine): Note[][] {
@@ -115,12 +120,12 @@ export class CollectLine extends ControlGoodMixin<CollectEditMixin> {
     const { page, mode } = this
     const word = page.zeroTitle
     const own = mode?.value === BY_STORE
-    const none = () => '--'
+    const none = () => HIDDEN
     return [
       quantity('count', `${word}数量`),
       { ...price(own && Boolean(page.setting('UpdatePrice')), 'price', `${word}单价`), ...(!own && { show: none }) },
       { ...amount(own && Boolean(page.setting('UpdateAmount'))), ...(!mode && { show: none }) },
-      { ...amount(false, 'stockCount', '库存数量') },
+      { ...quantity('stockCount', '库存数量', false), show: (count: unknown) => money(count) },
     ]
   }
 
@@ -144,7 +149,7 @@ export class CollectLine extends ControlGoodMixin<CollectEditMixin> {
     if (!mode) return
     this.goodMsg.goodsDeliveryMode = mode.value
     // the figure that had the keypad may be fixed now
-    const [count] = this.fields()
+    const [count] = this.figures
     if (count) this.bindFocus(count)
   }
 

@@ -89,7 +89,7 @@ describe('the figures of an ordered line', () => {
       const page = await filled(title)
       const popup = page.control({ item, type: 'add', index: -1 })
       popup.start()
-      const [stock] = popup.fields()
+      const [stock] = popup.figures
       await typeInto(popup, 'count', '2', 'enter')
       return [stock?.show(popup.goodMsg.stockCount), page.tableData[0]?.totalCount, page.tableData[0]?.price]
     })

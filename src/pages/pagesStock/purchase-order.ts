@@ -55,7 +55,10 @@ export abstract class PurchaseOrderMixin extends PurchaseEditMixin {
   /** Lines of one goods that show the same price go out as one, where the settings want it. */
   protected override sentLines(): readonly GoodsLine[] {
     if (!this.settingForm.purchaseOrderMerge) return this.tableData
-    return mergeLines(this.tableData, line => `${line.goodsItemId}-${priceFormat(line.price)}`, ['count', 'amount'])
+    return mergeLines(this.tableData, line => `${line.goodsItemId}-${priceFormat(line.price, null)}`, [
+      'count',
+      'amount',
+    ])
   }
 
   override get totals(): Note[] {

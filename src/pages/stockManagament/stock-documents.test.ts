@@ -26,7 +26,7 @@ async function enter(page: DocumentEditMixin, goods: GoodsLine, ...keys: string[
   popup.focusFirst()
   let line: GoodsLine | undefined
   for (const key of keys) {
-    const field = popup.fields().find(field => `tap ${field.key}` === key)
+    const field = popup.figures.find(field => `tap ${field.key}` === key)
     if (field) popup.bindFocus(field)
     else line = await popup.changeValue(key)
   }

@@ -5,6 +5,7 @@ import { documentNo, organisationField, supplierField, warehouseField } from '@/
 export default {
   title: '永续订货单',
   voucherType: 'SL_PURCHASE_SUSTAINABLE_ORDER',
+  priceKind: 'PURCHASE_PRICE',
   fields: [
     documentNo(),
     supplierField(),

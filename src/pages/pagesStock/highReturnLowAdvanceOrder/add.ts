@@ -67,7 +67,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEditMixin {
     return super.noteLines + 1
   }
   override lineFigures(line: GoodsLine) {
-    return [countFormat(line.count), priceFormat(line.outPrice), priceFormat(line.inPrice)] as const
+    return [countFormat(line.count), priceFormat(line.outPrice, null), priceFormat(line.inPrice, null)] as const
   }
   override moreFigures(line: GoodsLine) {
     return [money(line.outAmount), money(line.inAmount)] as const

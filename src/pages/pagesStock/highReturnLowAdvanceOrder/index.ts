@@ -6,6 +6,7 @@ import { documentNo, organisationField, supplierField, warehouseField } from '@/
 export default {
   title: '高退低进单',
   voucherType: 'SL_HIGH_RETURN_LOW_ADVANCE',
+  priceKind: null,
   fields: [
     documentNo(),
     supplierField(),

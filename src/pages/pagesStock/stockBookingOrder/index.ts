@@ -5,6 +5,7 @@ import { documentNo, organisationField, supplierField, warehouseField } from '@/
 export default {
   title: '采购订货单',
   voucherType: 'SL_PURCHASE_ORDER',
+  priceKind: 'PURCHASE_PRICE',
   fields: [
     documentNo(),
     supplierField(),

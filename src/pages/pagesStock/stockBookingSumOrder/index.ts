@@ -5,6 +5,7 @@ import { documentNo, organisationField, warehouseField } from '@/select-model/se
 export default {
   title: '订货采集单',
   voucherType: 'SL_PURCHASE_COLLECT',
+  priceKind: 'PURCHASE_PRICE',
   fields: [
     documentNo(),
     { key: 'title', placeholder: '请输入单据摘要', icon: 'icondingdan', folded: true },

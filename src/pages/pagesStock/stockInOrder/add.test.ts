@@ -36,7 +36,7 @@ async function enter(page: StockInOrder, item: GoodsLine, typed: Partial<Record<
   const popup = page.control({ item, type: index < 0 ? 'add' : 'edit', index })
   popup.start()
   for (const [key, text] of Object.entries(typed)) {
-    const field = popup.fields().find(field => field.key === key)!
+    const field = popup.figures.find(field => field.key === key)!
     popup.bindFocus(field)
     await popup.changeValue(text)
   }

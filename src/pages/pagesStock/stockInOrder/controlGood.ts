@@ -32,8 +32,8 @@ export class StockInOrderLine extends PurchaseLineMixin<StockInOrder> {
       quantity('giftCount', '赠送数量'),
       price(Boolean(enabled && storeInOrderUpdatePrice), 'price', '采购单价'),
       amount(Boolean(enabled && storeInOrderUpdateAmount)),
-      amount(false, 'salePrice', '原零售价'),
-      amount(true, 'salePrice2', '现零售价'),
+      amount(false, 'salePrice', '原零售价', null),
+      amount(true, 'salePrice2', '现零售价', null),
     ]
   }
 

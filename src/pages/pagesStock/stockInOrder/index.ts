@@ -6,6 +6,7 @@ import { documentNo, organisationField, supplierField, warehouseField } from '@/
 export default {
   title: '采购入库单',
   voucherType: 'SL_STORE_IN',
+  priceKind: 'PURCHASE_PRICE',
   fields: [documentNo(), supplierField(), organisationField('入库机构'), warehouseField('入库仓库')],
   rows: [
     supplier,

@@ -58,6 +58,7 @@ export const orders: HeaderRow = {
     const common = { merchantId, merchantName, warehouseId, warehouseName, supplierId, supplierName }
     const chosen = await pickSources(page.form, {
       voucherType: 'SL_PURCHASE_ORDER',
+      priceKind: 'PURCHASE_PRICE',
       word: '订货',
       organisation: 'merchant',
       rows: [countAndAmount('数量金额', money)],

@@ -5,6 +5,7 @@ import { documentNo, organisationField, supplierField, warehouseField } from '@/
 export default {
   title: '采购退货单',
   voucherType: 'SL_STORE_OUT',
+  priceKind: 'PURCHASE_PRICE',
   fields: [documentNo(), supplierField(), organisationField('退货机构'), warehouseField('退货仓库')],
   stateHint: '请选择状态',
   rows: [

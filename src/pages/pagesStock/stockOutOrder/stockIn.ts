@@ -31,6 +31,7 @@ export const stockIn: HeaderRow = {
   async pick(page) {
     const chosen = await pickSources(page.form, {
       voucherType: 'SL_STORE_IN',
+      priceKind: 'PURCHASE_PRICE',
       word: '入库',
       organisation: 'org',
       rows: [day('入库日期'), countAndAmount()],

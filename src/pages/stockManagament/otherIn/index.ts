@@ -5,6 +5,7 @@ import { documentNo, organisationField, warehouseField } from '@/select-model/se
 export default {
   title: '其他入库单',
   voucherType: 'SL_OTHER_IN',
+  priceKind: 'COST_PRICE',
   fields: [documentNo('keyword'), organisationField('入库机构'), warehouseField('入库仓库')],
   rows: [place('入库机构'), day('入库日期'), countAndAmount()],
 } satisfies ListKind

@@ -6,11 +6,16 @@ import { documentNo, organisationField, warehouseField } from '@/select-model/se
 export default {
   title: '库存加工单',
   voucherType: 'SL_STOCK_GOODS_PROCESS',
+  priceKind: 'COST_PRICE',
   fields: [documentNo(), organisationField('组织机构'), warehouseField('成品仓库')],
   states: [noAudit, audited],
   rows: [
     place('组织机构'),
-    { label: '成品/原料数量', text: row => `${countFormat(row.goodsCount)} / ${priceFormat(row.count)}`, strong: true },
+    {
+      label: '成品/原料数量',
+      text: row => `${countFormat(row.goodsCount)} / ${priceFormat(row.count, null)}`,
+      strong: true,
+    },
   ],
   totals: [countTotal('原料合计')],
 } satisfies ListKind

@@ -5,6 +5,7 @@ import { documentNo, organisationField, warehouseField } from '@/select-model/se
 export default {
   title: '库存调拨单',
   voucherType: 'SL_TRANSFER',
+  priceKind: 'COST_PRICE',
   fields: [
     documentNo(),
     organisationField('调拨机构'),

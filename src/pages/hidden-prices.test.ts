@@ -1,0 +1,71 @@
+import { expect, test, vi } from 'vitest'
+import { userInfo } from '@/common/session'
+import type { DocumentRow, GoodsLine } from '@/common/voucher'
+import { GoodsEntryMixin } from '@/documents/goods/goods-entry'
+import { DocumentListMixin, type ListKind } from '@/documents/list/document-list'
+import { storage } from '@/platform/storage'
+import { openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
+
+useDesk()
+
+const lists = import.meta.glob<{ default: ListKind }>('./**/index.ts')
+const families = Object.keys(import.meta.glob('./**/add.ts')).map(path => path.slice(2, -'/add.ts'.length))
+
+/** Whatever a document may know of prices, as one figure that is found again wherever it shows. */
+const SECRET = 7351
+const fields = [
+  ...['price', 'amount', 'outPrice', 'outAmount', 'inPrice', 'inAmount', 'stockCost', 'cost', 'batchStockCost'],
+  ...['purchasePrice', 'purchaseAmount', 'deliveryPrice', 'deliveryAmount', 'storeInPrice', 'storeInAmount'],
+]
+const secrets = Object.fromEntries(fields.map(field => [field, SECRET]))
+const line: GoodsLine = { ...secrets, goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 1, count: 1 }
+
+const hide = (...excludePrices: string[]) => storage.setJson('info', { ...userInfo(), excludePrices })
+
+test.each(families)('%s shows no price to whom all are hidden', async folder => {
+  const { default: kind } = await lists[`./${folder}/index.ts`]!()
+  const page = await openEditor(folder)
+  const list = new DocumentListMixin(openScreen(`/pages/${folder}/index`), kind)
+  await vi.waitUntil(() => list.list.status !== 'loading')
+  list.list.rows = [{ ...secrets, id: '1', no: '1', count: 1 }] as DocumentRow[]
+
+  const shown = () => {
+    const texts: unknown[] = [kind.rows.map(row => row.text?.(list.list.rows[0]!, kind.priceKind)), list.totals]
+    if (!(page instanceof GoodsEntryMixin)) return JSON.stringify(texts)
+    page.tableData = [1, 2].map(goodsDeliveryMode => ({ ...line, goodsDeliveryMode }))
+    for (const item of page.tableData) {
+      const popup = page.control({ item, type: 'edit', index: 0 })
+      popup.start()
+      const figures = popup.figures.map(field => field.show(popup.goodMsg[field.key]))
+      texts.push(figures, popup.choices(), page.lineFigures(item), page.moreFigures(item), page.lineNotes(item))
+    }
+    return JSON.stringify([texts, page.totals])
+  }
+  expect(shown()).toContain(SECRET)
+  hide('COST_PRICE', 'PURCHASE_PRICE', 'DELIVERY_PRICE', 'WHOLESALE_PRICE')
+  if (kind.priceKind) expect(shown()).not.toContain(SECRET)
+  else expect(shown()).toContain(SECRET)
+})
+
+test('a hidden price takes no keys and goes out as it was; the amount follows the quantity', async () => {
+  hide('PURCHASE_PRICE')
+  const page = await openEditor('pagesStock/stockOutOrder')
+  await page.apply({ settings: { storeOutOrderUpdatePrice: true, storeOutOrderUpdateAmount: true } })
+  const popup = page.control({ item: { ...line, price: '1.2346' }, type: 'edit', index: 0 })
+  await typeInto(popup, 'price', '9')
+  await typeInto(popup, 'amount', '9')
+  await typeInto(popup, 'count', '3', 'enter')
+  expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70' }])
+})
+
+test('each price of a line is hidden by its own kind', async () => {
+  const page = await openEditor('pagesStock/stockBookingSumOrder')
+  const figures = () => [1, 2].map(goodsDeliveryMode => page.lineFigures({ ...line, goodsDeliveryMode }).slice(1))
+  hide('DELIVERY_PRICE')
+  expect(figures()).toEqual([
+    ['--', '--'],
+    ['7351.0000', '7351.00'],
+  ])
+  hide('PURCHASE_PRICE')
+  expect(figures()[1]).toEqual(['--', '--'])
+})
