@@ -21,6 +21,8 @@ import type { HeaderRow } from './header-rows'
 /** A header field that must be filled, and what is said when it isn't. */
 export type Check = readonly [field: keyof VoucherHeader, message: string]
 
+type Figure = 'count' | 'price' | 'amount' | 'adjustCount' | 'totalCount' | 'stockCount'
+
 /** What a choice in the header changes, all at once, after a question where one is due. */
 export interface Change {
   ask?: string | false
@@ -192,6 +194,8 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   protected extras(): Partial<VoucherHeader> {
     return {}
   }
+  /** Figures that the server takes as numbers. Others go as they were typed, or worked out to their decimals. */
+  readonly numbers: readonly Figure[] = []
   /** The lines as they are sent. */
   protected sentLines(): readonly GoodsLine[] {
     return this.tableData
@@ -248,9 +252,12 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     const { costList } = this.settingForm
     return {
       voucher: { ...this.form, ...(costList && { costDetails: costList }), state: 'NOAUDIT', ...this.extras() },
-      details: this.sentLines().map(line =>
-        line.goodsType && typeof line.goodsType === 'object' ? { ...line, goodsType: keyOf(line.goodsType) } : line,
-      ),
+      details: this.sentLines().map(line => {
+        const sent = { ...line }
+        if (sent.goodsType) sent.goodsType = keyOf(sent.goodsType)
+        for (const figure of this.numbers) if (sent[figure]) sent[figure] = toNumber(sent[figure])
+        return sent
+      }),
       voucherType: this.voucherType,
     }
   }

@@ -76,6 +76,10 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   pickerScope(): Parameters {
     return { orgId: this.form.merchantId, warehouseId: this.placeOf().warehouseId }
   }
+  /** The kind of document that the goods picker says it chooses for, where the goods that it offers depend on it. */
+  get pickerType(): string {
+    return this.voucherType
+  }
   /** Further properties of the goods picker. */
   pickerOptions(): Record<string, unknown> {
     return {}
@@ -136,7 +140,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
     if (!this.mayEdit()) return
     const { supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
     const item = await open(SelectGoods, {
-      formType: this.voucherType,
+      formType: this.pickerType,
       merchantId: this.form.merchantId,
       tableMap: Object.fromEntries(this.tableData.filter(line => line.no).map(line => [line.no, line.name])),
       searchForm: { orderSupplierId, orderSupplierName, ...this.pickerScope(), ...this.searchForm },

@@ -172,3 +172,17 @@ test('only an approval by a server task offers the prices as default prices', as
   }
   expect(await desk.requests('saveAuditOrderByStoreIn')).toEqual([])
 })
+
+test.each<[string, GoodsLine]>([
+  ['overflows', { count: '3', price: 2.5, amount: 7.5, adjustCount: 36, stockCount: 36 }],
+  ['otherOut', { count: '3', price: 2.5, amount: 7.5, adjustCount: 36 }],
+  ['otherIn', { count: '3', price: '2.5000', amount: '7.50', adjustCount: '36.0000' }],
+])('what is worked out goes out as the server takes it: %s', async (family, sent) => {
+  const page = await editor(family)
+  await page.init()
+  await page.apply({ header })
+  await enter(page, biscuit, '3', 'enter')
+  await page.saveOrder('NOAUDIT')
+  const saved = (await desk.requests('vouchers/create')).find(request => request.method === 'POST')
+  expect(saved?.body.details).toMatchObject([sent])
+})

@@ -7,6 +7,8 @@ import { stockChecks } from './stock-rows'
 
 /** The heads over the goods of a stock document. */
 const stockHeads = ['商品/数量/赠送', '单价', '小计金额'] as const
+/** The figures that are worked out for its lines. */
+export const workedOut = ['price', 'amount', 'adjustCount', 'totalCount', 'stockCount'] as const
 
 /** The editor of goods that come into a warehouse without having been bought. */
 export abstract class StockInEditMixin extends DocumentEditMixin {
@@ -14,6 +16,10 @@ export abstract class StockInEditMixin extends DocumentEditMixin {
   override readonly showsDate = true
   /** What the popup calls a line's quantity. */
   readonly countLabel: string = '数量'
+
+  override get pickerType() {
+    return ''
+  }
 
   control(operation: LineOperation): ControlGoodMixin {
     return new StockInLine(this, operation)
@@ -23,8 +29,13 @@ export abstract class StockInEditMixin extends DocumentEditMixin {
 /** The editor of goods that leave a warehouse without being sold. */
 export abstract class StockOutEditMixin extends OutgoingEditMixin {
   override readonly titleList = stockHeads
+  override readonly numbers = workedOut
   readonly nextChecks = stockChecks
   readonly countLabel: string = '数量'
+
+  override get pickerType() {
+    return ''
+  }
 
   control(operation: LineOperation): ControlGoodMixin {
     return new StockOutLine(this, operation)

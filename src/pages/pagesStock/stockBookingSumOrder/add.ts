@@ -7,6 +7,7 @@ import { buyFrom } from '@/select-model'
 export default class StockBookingSumOrder extends CollectEditMixin {
   readonly settingPrefix = 'purchaseCollect'
   override readonly zeroTitle = '订货'
+  override readonly numbers = ['count', 'price', 'amount'] as const
   override readonly supplierTypes = buyFrom.types
   override readonly sourceFields = ['orderId', 'orderName', 'orderNo'] as const
 

@@ -10,7 +10,7 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { StockInEditMixin } from '@/pages/stockManagament/stock-edit'
+import { StockInEditMixin, workedOut } from '@/pages/stockManagament/stock-edit'
 import { untilNumbered } from '@/pages/stockManagament/stock-rows'
 import { open } from '@/platform/dialogs'
 import { SelectCustomer } from '@/select-model'
@@ -32,6 +32,7 @@ const kind: HeaderRow = {
 /** The opening stock of a warehouse. */
 export default class StockInit extends StockInEditMixin {
   override readonly searches = 'ordered'
+  override readonly numbers = workedOut
 
   readonly headerRows = untilNumbered([
     organisation('初始机构', { clears: warehouseFields, always: warehouseFields }),

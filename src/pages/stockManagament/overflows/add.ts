@@ -1,6 +1,6 @@
 import type { LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { StockInEditMixin } from '@/pages/stockManagament/stock-edit'
+import { StockInEditMixin, workedOut } from '@/pages/stockManagament/stock-edit'
 import { stockChecks, stockInRows } from '@/pages/stockManagament/stock-rows'
 import { OverflowLine } from './controlGood'
 
@@ -9,6 +9,7 @@ export default class Overflow extends StockInEditMixin {
   override readonly countLabel = '报溢数量'
   override readonly searches = true
   override readonly zeroTitle = '报溢'
+  override readonly numbers = workedOut
   readonly headerRows = stockInRows('报溢')
 
   readonly nextChecks = stockChecks

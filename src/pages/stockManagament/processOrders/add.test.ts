@@ -40,7 +40,12 @@ async function tap(page: GoodsProcess, item: GoodsLine, index = 0): Promise<Mate
 test.each<[string, GoodsLine, string[], GoodsLine]>([
   ['a stored amount gives the price', { count: '5', price: '3.9', amount: 20 }, [], { price: '4.0000' }],
   ['also one that was missing', { count: '4', amount: 20, stockCost: 0 }, ['5'], { count: '5', price: '4.0000' }],
-  ['another quantity costs as much each', { count: '4', price: '5', amount: 20 }, ['8'], { count: '8', price: '5' }],
+  [
+    'another quantity costs as much each',
+    { count: '4', price: '5', amount: 20 },
+    ['8'],
+    { price: '5', amount: '40.00' },
+  ],
   ['an emptied quantity comes back', { count: '4', price: '5' }, ['', ''], { count: '4', price: '5' }],
 ])('%s', async (_, line, texts, expected) => {
   const page = await filled([biscuit])

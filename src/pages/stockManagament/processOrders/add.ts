@@ -15,6 +15,7 @@ import {
 import { OutgoingEditMixin } from '@/documents/editor/outgoing-edit'
 import { readWarehouse } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
+import { workedOut } from '@/pages/stockManagament/stock-edit'
 import { untilNumbered } from '@/pages/stockManagament/stock-rows'
 import { open } from '@/platform/dialogs'
 import { hasMovingLocations } from '@/rules/locations'
@@ -53,6 +54,7 @@ const location: HeaderRow = {
 export default class GoodsProcess extends OutgoingEditMixin {
   override readonly searches = 'ordered'
   override readonly zeroTitle = '扣除'
+  override readonly numbers = workedOut
   readonly overBatch = '扣除数量不能大于批次库存量'
   override readonly titleList = ['商品/仓库', '扣除数量', '库存数量'] as const
   override readonly searchForm = {
@@ -83,6 +85,10 @@ export default class GoodsProcess extends OutgoingEditMixin {
     ['purchaseId', '请选择经手人'],
   ]
   readonly saveChecks = this.nextChecks
+
+  override get pickerType() {
+    return ''
+  }
 
   protected override lookupScope() {
     return { 'page.size': 1, hasStock: true }
