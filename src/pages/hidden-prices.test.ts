@@ -47,11 +47,15 @@ test.each(families)('%s shows no price to whom all are hidden', async folder => 
   else expect(shown()).toContain(SECRET)
 })
 
-test('a hidden price takes no keys and goes out as it was; the amount follows the quantity', async () => {
+test.each([
+  ['stockOutOrder', { storeOutOrderUpdatePrice: true, storeOutOrderUpdateAmount: true }],
+  ['stockInOrder', { improveNormalEnable: true, storeInOrderUpdatePrice: true, improveNormalOrderPrice: 10 }],
+])('a hidden price takes no keys and goes out as it was: %s', async (family, settings) => {
   hide('PURCHASE_PRICE')
-  const page = await openEditor('pagesStock/stockOutOrder')
-  await page.apply({ settings: { storeOutOrderUpdatePrice: true, storeOutOrderUpdateAmount: true } })
-  const popup = page.control({ item: { ...line, price: '1.2346' }, type: 'edit', index: 0 })
+  const page = await openEditor(`pagesStock/${family}`)
+  await page.apply({ settings })
+  // somebody else was allowed to raise it beyond the limit
+  const popup = page.control({ item: { ...line, price: '1.2346', oldPrice: 1 }, type: 'edit', index: 0 })
   await typeInto(popup, 'price', '9')
   await typeInto(popup, 'amount', '9')
   await typeInto(popup, 'count', '3', 'enter')

@@ -1,5 +1,4 @@
 import { toNumber } from '@/common/number-format'
-import { hidesPrice } from '@/common/session'
 import { agreePrice, agreeSmallUnits, amountOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
 import { type BatchOwner, BatchPopup } from './batch-popup'
 import type { LineField } from './line-popup'
@@ -35,8 +34,7 @@ export abstract class ControlGoodMixin<Page extends BatchOwner = BatchOwner> ext
     const line = this.goodMsg
     const { price } = line
     Object.assign(line, agreePrice(line, this.countFromAmount))
-    // who may not see a price leaves it as it was
-    if (toNumber(price) > 0 && hidesPrice(this.page.priceKind(line))) line.price = price
+    if (this.blind && toNumber(price) > 0) line.price = price
     if (this.smallUnit) line[this.smallUnit] = agreeSmallUnits(line[this.smallUnit], line.count, line.ratio)
   }
 }

@@ -102,13 +102,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   /** Fills a new line, or what an old one lacks. Called once, when the popup opens. */
   start(): void {}
 
+  /** Whether the user may not see the line's price. It then goes out as it was. */
+  protected get blind(): boolean {
+    return hidesPrice(this.page.priceKind(this.goodMsg))
+  }
+
   /** The figures as this user may see them: what is hidden from him takes no keys. */
   get figures(): PopupField[] {
-    const own = this.page.priceKind(this.goodMsg)
-    return this.fields().map(field => {
-      const kind = field.kind === 'line' ? own : (field.kind ?? null)
-      return hidesPrice(kind) ? { ...field, typed: false, show: () => HIDDEN } : field
-    })
+    const hidden = ({ kind = null }: PopupField) => (kind === 'line' ? this.blind : hidesPrice(kind))
+    return this.fields().map(field => (hidden(field) ? { ...field, typed: false, show: () => HIDDEN } : field))
   }
 
   protected get isNew(): boolean {

@@ -56,7 +56,7 @@ export class StockInOrderLine extends PurchaseLineMixin<StockInOrder> {
     const over = toNumber(line.count)
       ? toNumber(line.amount) > toNumber(amountOf(line.count, highest))
       : toNumber(line.price) > highest
-    if (rise > 0 && highest > 0 && over) {
+    if (rise > 0 && highest > 0 && over && !this.blind) {
       line.price = line.oldPrice
       this.recompute('price')
       return `该商品的采购单价高于进货价调整比例${rise}%`
