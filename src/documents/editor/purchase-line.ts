@@ -1,9 +1,9 @@
 import { ControlGoodMixin } from '@/documents/goods/control-good'
-import type { PurchaseEditMixin } from './purchase-edit'
+import type { SupplierEditMixin } from './supplier-edit'
 
 /** The popup of a line bought from a supplier, or returned to him. Its price starts from what he asks. */
 export abstract class PurchaseLineMixin<
-  Page extends PurchaseEditMixin = PurchaseEditMixin,
+  Page extends SupplierEditMixin = SupplierEditMixin,
 > extends ControlGoodMixin<Page> {
   override readonly countFromAmount = true
 

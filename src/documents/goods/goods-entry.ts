@@ -70,11 +70,16 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   }
   /** Where it searches, and how many rows it takes. */
   protected lookupScope(): Parameters {
-    return { 'page.size': 10, orgId: this.form.merchantId, warehouseId: this.placeOf().warehouseId }
+    return { 'page.size': 10, ...this.place }
   }
   /** Where the goods picker searches. */
   pickerScope(): Parameters {
-    return { orgId: this.form.merchantId, warehouseId: this.placeOf().warehouseId }
+    return this.place
+  }
+  /** The document's organisation and warehouse. A store that deals with a centre is named beside it. */
+  private get place(): Parameters {
+    const { merchantId, centreId } = this.form
+    return { orgId: merchantId, warehouseId: this.placeOf().warehouseId, ...(centreId && { merchantId, centreId }) }
   }
   /** The kind of document that the goods picker says it chooses for, where the goods that it offers depend on it. */
   get pickerType(): string {

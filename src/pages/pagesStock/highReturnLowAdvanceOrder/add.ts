@@ -57,7 +57,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEditMixin {
 
   /** All of a supplier's goods come with their big packages and without prices: an opened line gets its two. */
   protected override get fetched() {
-    return goodsToBuy
+    return { ...goodsToBuy, showType: 1, source: this.source }
   }
   override priced() {
     return {}
