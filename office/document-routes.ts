@@ -104,7 +104,7 @@ export const taskRoutes: Routes = {
   'GET voucher/purchaseVouchers/getPurchaseDetailByIds': ({ call, desk }) =>
     String(call.params.orderIds ?? '')
       .split(',')
-      .flatMap(id => desk.documents.find(id, undefined).details),
+      .flatMap(id => desk.documents.openOrder(id).details),
 
   'POST storeInOrders/saveAuditOrderByStoreIn': ({ call, desk }) => {
     const { details } = desk.documents.find(call.params.orderId, undefined)

@@ -1,8 +1,9 @@
 /** What differs from one document type to the next. A type that isn't here works too, with no settings of its own. */
 
+import type { Documents, Stored } from './documents.ts'
 import { goods } from './goods.ts'
-import type { Row } from './http.ts'
-import { findWarehouse, hugeSupplierId, suppliers } from './master.ts'
+import { Refusal, type Row } from './http.ts'
+import { findOrganisation, findWarehouse, hugeSupplierId, suppliers } from './master.ts'
 import { addDays, dayText } from './time.ts'
 
 export interface DocumentType {
@@ -16,6 +17,8 @@ export interface DocumentType {
   example?: (n: number, now: Date, merchantId: string) => Row
   /** Line fields of an example document beside the usual ones. */
   exampleLine?: (line: Row, n: number, voucher: Row) => Row
+  /** Refuses an audit that the books don't allow, and enters in other documents what follows from it. */
+  approve?: (stored: Stored, documents: Documents) => void
   /** What "voucher/vouchers/optionData" and a load bring for the screen's choices. */
   options?: Row
 }
@@ -75,6 +78,33 @@ const byCollecting = (prefix: string) => ({
   [`${prefix}UpdatePrice`]: 'true',
   [`${prefix}UpdateAmount`]: 'true',
 })
+
+/** A supplier's goods for the store of a centre, at the centre's price; what came is not always what was ordered. */
+const supplied = {
+  example: (n: number, _: Date, merchantId: string) => ({
+    ...ofSupplier(n),
+    ...settled(n),
+    centreId: findOrganisation(merchantId)?.centreId,
+  }),
+  exampleLine: ({ count, deliveryPrice }: Row, n: number) => ({
+    purchaseCount: Number(count) + (n % 3 === 2 ? 1 : 0),
+    deliveryAmount: money(Number(deliveryPrice) * Number(count)),
+  }),
+}
+
+const receivedOnce = ({ voucher }: Stored, documents: Documents) => {
+  for (const { id } of JSON.parse(String(voucher.orderInfos || '[]'))) documents.openOrder(id).voucher.useState = 1
+}
+
+const returnedAtMost = ({ voucher, details }: Stored, documents: Documents) => {
+  if (!voucher.storeInVoucherId) return
+  const received = documents.find(voucher.storeInVoucherId, 'SL_SUPPLIER_DELIVERY_IN').details
+  for (const { goodsItemId, name } of details) {
+    const count = (lines: Row[]) =>
+      lines.reduce((total, line) => total + (line.goodsItemId === goodsItemId ? Number(line.count) : 0), 0)
+    if (count(details) > count(received)) throw new Refusal(`商品【${name}】的退货数量大于入库数量`)
+  }
+}
 
 const orderSettings = {
   priceSetting: 'NEW_PURCHASE_PRICE',
@@ -169,6 +199,21 @@ export const documentTypes: Record<string, DocumentType> = {
       const inPrice = Number((outPrice * 0.9).toFixed(2))
       return { outPrice, inPrice, outAmount: money(outPrice * count), inAmount: money(inPrice * count) }
     },
+  },
+
+  // Supplied to a store in the place of its centre
+  SL_SUPPLIER_DELIVER_PURCHASE: { prefix: 'GD', ...supplied },
+  SL_SUPPLIER_DELIVERY_IN: {
+    prefix: 'GR',
+    settings: { priceSetting: 'NEW_PURCHASE_PRICE', costList: costs(), voucherQualityPeriod: 'true' },
+    ...supplied,
+    approve: receivedOnce,
+  },
+  SL_SUPPLIER_DELIVERY_OUT: {
+    prefix: 'GC',
+    settings: { priceSetting: 'STOCK_COST', settingBatchOut: 'XZ', storeoutLockSupplierGoods: 'false' },
+    ...supplied,
+    approve: returnedAtMost,
   },
 
   // Stock

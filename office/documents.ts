@@ -87,12 +87,22 @@ export class Documents {
       if (nextAuditor(stored) !== user.username) throw new Refusal('当前审核步骤不由您处理')
       if (!rejected && String(status) !== '1') throw new Refusal('请选择审核结果')
     }
+    const isLast = user.username === (auditorsOf(stored).at(-1) ?? user.username)
+    if (isLast && !rejected) documentTypes[stored.type]?.approve?.(stored, this)
     const time = timeText(this.now())
     const entry = { operatorName: user.employeeName, updateAt: time, auditResult: rejected ? 2 : 1 }
     logs.push({ ...entry, refuseReason: String(refuseReason ?? '') })
     if (rejected) voucher.state = 'REJECT'
     else if (nextAuditor(stored)) voucher.state = 'REVIEW'
     else Object.assign(voucher, { state: 'AUDIT', checkName: user.employeeName, checkTime: time })
+  }
+
+  /** An order whose goods can still be received. */
+  openOrder(id: unknown): Stored {
+    const order = this.find(id, undefined)
+    const once = order.type === 'SL_SUPPLIER_DELIVER_PURCHASE'
+    if (once && order.voucher.useState) throw new Refusal(`订货单【${order.voucher.no}】已入库`)
+    return order
   }
 
   recall(stored: Stored): void {
@@ -169,10 +179,12 @@ const goodsTypeOf = ({ goodsType }: Row) => goodsTypes[goodsType as keyof typeof
 function sums(details: Row[]): Row {
   const amountOf = (line: Row) =>
     String(line.goodsDeliveryMode) === '1' ? 0 : number(line.amount ?? number(line.price) * number(line.count))
+  const delivered = details.some(line => 'deliveryAmount' in line)
   const twoSided = details.some(line => 'outAmount' in line)
   return {
     count: sum(details.map(line => number(line.count) + number(line.giftCount))),
     amount: sum(details.map(amountOf)),
+    ...(delivered ? { deliveryAmount: sum(details.map(line => number(line.deliveryAmount))) } : {}),
     ...(twoSided
       ? {
           outAmount: sum(details.map(line => number(line.outAmount))),
@@ -189,6 +201,7 @@ function withNames(voucher: Row): Row {
     if (found) named[field] ||= found.name
   }
   name('merchantName', findOrganisation(voucher.merchantId))
+  name('centreName', findOrganisation(voucher.centreId))
   name('purchaseName', findEmployee(voucher.purchaseId))
   name('supplierName', findSupplier(voucher.supplierId))
 

@@ -75,6 +75,7 @@ export interface VoucherHeader extends Place, BatchChoice, Sided<'centre', Place
 
   merchantId?: string
   merchantName?: string
+  merchantNo?: string
   /** The distribution centre that a store deals with. */
   centreId?: string
   centreName?: string
@@ -259,7 +260,9 @@ export interface GoodsLine
   deliveryMode?: Numeric
   /** Which of the two ways this line goes. */
   goodsDeliveryMode?: Numeric
+  /** What a centre asks for the goods, and for the line. */
   deliveryPrice?: Numeric
+  deliveryAmount?: Numeric
   centreId?: string
   centreNo?: string
   centreName?: string

@@ -58,17 +58,20 @@ export function orderedTone({ count, purchaseCount }: GoodsLine): Tone {
   return toNumber(count) === toNumber(purchaseCount) ? 'complete' : 'differs'
 }
 
-const products = new WeakMap<GoodsLine, number>()
-
-/** A line's price × count, worked out once for each record. */
-export function lineAmount(line: GoodsLine): number {
-  let amount = products.get(line)
-  if (amount === undefined) {
-    amount = $calculate.cheng(line.price, line.count)
-    products.set(line, amount)
+/** What a line's quantity costs at one of its prices, worked out once for each record. */
+function worthAt(price: 'price' | 'deliveryPrice') {
+  const products = new WeakMap<GoodsLine, number>()
+  return (line: GoodsLine): number => {
+    let amount = products.get(line)
+    if (amount === undefined) {
+      amount = $calculate.cheng(line[price], line.count)
+      products.set(line, amount)
+    }
+    return amount
   }
-  return amount
 }
+export const lineAmount = worthAt('price')
+export const deliveredAmount = worthAt('deliveryPrice')
 
 /** The sum of many decimals without the drift of binary fractions, good for tens of thousands of lines at each change. */
 export function sum<T>(items: readonly T[], value: (item: T) => number): number {

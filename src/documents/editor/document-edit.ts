@@ -21,7 +21,7 @@ import type { HeaderRow } from './header-rows'
 /** A header field that must be filled, and what is said when it isn't. */
 export type Check = readonly [field: keyof VoucherHeader, message: string]
 
-type Figure = 'count' | 'price' | 'amount' | 'adjustCount' | 'totalCount' | 'stockCount'
+type Figure = 'count' | 'price' | 'amount' | 'deliveryAmount' | 'adjustCount' | 'totalCount' | 'stockCount'
 
 /** What a choice in the header changes, all at once, after a question where one is due. */
 export interface Change {

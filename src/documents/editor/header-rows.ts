@@ -65,12 +65,14 @@ interface Switch {
   ask?: string
   /** Emptied by any choice, even of the same one. */
   always?: readonly Field[]
+  /** Another one is taken like the first: nothing hangs on it. */
+  free?: boolean
 }
 
 /** The document's organisation. Another one clears the lines and `clears`, after a question. */
 export function organisation(
   label: string,
-  { clears = [...warehouseFields, ...handlerFields], ask = ASK_ORGANISATION, always = [] }: Switch = {},
+  { clears = [...warehouseFields, ...handlerFields], ask = ASK_ORGANISATION, always = [], free }: Switch = {},
   party: Party = { id: 'merchantId', name: 'merchantName', offered: () => ({ superiorOrg: 2 }) },
 ): HeaderRow {
   const { id, name, after, offered } = party
@@ -83,7 +85,7 @@ export function organisation(
       const row = await open(SelectMerchant, { ...offered(page.form), errorState: 'DISABLED' })
       if (!row) return undefined
       const taken = { [id]: row.id, [name]: row.name }
-      const other = page.form[id] && page.form[id] !== row.id
+      const other = !free && page.form[id] && page.form[id] !== row.id
       return other
         ? { ask, lines: [], header: { ...emptied(...clears), ...taken } }
         : { header: { ...emptied(...always), ...taken } }
@@ -138,13 +140,14 @@ export const centreWarehouseFields: readonly Field[] = [
 
 /**
  * The document's warehouse. It clears the lines after a question always, or only where it replaces another one, or has
- * moving locations (or the lines came from other documents), or never. Lines that stay lose the locations and batches of
- * the old one. A document with more than one warehouse names the `fields` in which it keeps what `warehouseFields` list,
- * in that order; further fields are emptied. `owner` is the header's organisation whose warehouse it is.
+ * moving locations, or never; lines that came from other documents go with "moving", and stay with "movingUnlessSourced".
+ * Lines that stay lose the locations and batches of the old one. A document with more than one warehouse names the
+ * `fields` in which it keeps what `warehouseFields` list, in that order; further fields are emptied. `owner` is the
+ * header's organisation whose warehouse it is.
  */
 export function warehouse(
   label: string,
-  clearsLines: 'always' | 'another' | 'moving' | 'never' = 'always',
+  clearsLines: 'always' | 'another' | 'moving' | 'movingUnlessSourced' | 'never' = 'always',
   fields: readonly Field[] = warehouseFields,
   owner: 'merchantId' | 'centreId' = 'merchantId',
 ): HeaderRow {
@@ -161,10 +164,13 @@ export function warehouse(
       const taken = takeWarehouse(row)
       const header = Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]]))
       const warehouseId = page.form[id]
+      const moving = hasMovingLocations(row.locationManage)
+      const sourced = page.sourceFields.some(field => page.form[field])
       const clears = {
         always: true,
         another: Boolean(warehouseId) && warehouseId !== row.id,
-        moving: hasMovingLocations(row.locationManage) || page.sourceFields.some(field => page.form[field]),
+        moving: moving || sourced,
+        movingUnlessSourced: moving && !sourced,
         never: false,
       }
       if (clears[clearsLines]) return { ask: ASK_WAREHOUSE, lines: [], header }
@@ -229,17 +235,19 @@ export function takeSupplier(
 export function supplier({
   ask = '切换供应商会清空单据明细，是否确认切换?',
   keepsLines = () => false,
+  errorState = buyFrom.errorState,
   ...terms
-}: SupplierTerms & { ask?: string; keepsLines?: (row: SupplierRow) => boolean } = {}): HeaderRow {
+}: SupplierTerms & { ask?: string; errorState?: string; keepsLines?: (row: SupplierRow) => boolean } = {}): HeaderRow {
   return {
     label: '供应商',
     field: 'supplierName',
     must: true,
     async pick(page) {
-      const row = await open(SelectSupplier, buyFrom)
+      const row = await open(SelectSupplier, { types: buyFrom.types, errorState })
       if (!row) return undefined
       const { header, settings } = takeSupplier(row, terms)
-      const taken = { header: { ...emptied(...page.sourceFields), ...header }, settings }
+      const other = row.id !== page.form.supplierId
+      const taken = { header: { ...(other && emptied(...page.sourceFields)), ...header }, settings }
       return keepsLines(row) ? taken : { ...taken, ask: page.tableData.length > 0 && ask, lines: [] }
     },
   }

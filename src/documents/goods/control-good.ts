@@ -11,7 +11,7 @@ export abstract class ControlGoodMixin<Page extends BatchOwner = BatchOwner> ext
   readonly smallUnit: 'adjustCount' | 'totalCount' | undefined = undefined
   /** Whether an amount and a price can give the missing quantity. */
   readonly countFromAmount: boolean = false
-  override readonly agrees = true
+  override readonly agrees: boolean = true
 
   protected override recompute(changed: LineField): void {
     const line = this.goodMsg

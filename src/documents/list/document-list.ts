@@ -35,7 +35,7 @@ export interface Total {
 }
 
 export const countTotal = (label = '数量合计'): Total => ({ label, key: 'count', show: countFormat })
-export const amountTotal = (label = '金额合计'): Total => ({ label, key: 'amount', show: amountFormat })
+export const amountTotal = (label = '金额合计', key = 'amount'): Total => ({ label, key, show: amountFormat })
 
 /** A button on each card, for those who hold its permission. */
 export interface RowButton {

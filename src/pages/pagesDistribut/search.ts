@@ -3,8 +3,9 @@ import { organisationField } from '@/select-model/search-fields'
 /** Lists of what goes between a centre and its stores are searched by the centre first, then by a store that it serves. */
 export const centreField = organisationField('配送中心', { name: 'centre' }, { orgType: '2' })
 
-export const storeField = (label: string) =>
+/** `any` offers the stores of every centre. */
+export const storeField = (label: string, any = false) =>
   organisationField(label, { folded: true, enabled: values => Boolean(values.centreId) }, ({ centreId }) => ({
     orgType: '1',
-    centreId,
+    centreId: any ? undefined : centreId,
   }))

@@ -1,0 +1,118 @@
+import { countFormat } from '@/common/number-format'
+import { keyOf, type LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  batchOut,
+  centre,
+  date,
+  handler,
+  organisation,
+  remark,
+  storeOf,
+  supplier,
+  warehouse,
+} from '@/documents/editor/header-rows'
+import { sources } from '@/documents/editor/source-documents'
+import { fromReceipt } from '@/documents/editor/supplier-sources'
+import { quantity } from '@/documents/goods/control-good'
+import { field } from '@/lists/card-rows'
+import { fromSmallUnits } from '@/rules/amounts'
+import { pickSupplied, SuppliedEditMixin, SuppliedLine } from '../supplied-edit'
+
+/**
+ * The receipt whose goods go back: it brings centre, store, warehouse, supplier and goods. Goods with codes of their own
+ * are counted anew.
+ */
+const receipt = sources({
+  label: '入库单',
+  field: 'storeInVoucherNo',
+  must: true,
+  choose: ({ form: { storeInVoucherId: id, storeInVoucherNo: no = '', ...header } }) =>
+    pickSupplied(header, {
+      voucherType: 'SL_SUPPLIER_DELIVERY_IN',
+      store: 'orgId',
+      chosen: id ? [{ id, no }] : [],
+      rows: [field('入库机构', 'merchantName')],
+      wholeDays: true,
+    }),
+  take: ([receipt], { form }) =>
+    fromReceipt(
+      receipt,
+      'SL_SUPPLIER_DELIVERY_IN',
+      { basis: 'storeOutPrice', pays: form.paymentTime ? 'never' : 'thisMonthToo' },
+      line => (keyOf(line.goodsType) === 'CODE' ? { count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 } : {}),
+    ),
+})
+
+/** Goods that go back from a store to the supplier who delivered them. */
+export default class RefundSupplier extends SuppliedEditMixin {
+  override readonly headerTitle = '供配退货单列表'
+  override readonly viewLabel = '单据明细'
+  override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
+  override readonly zeroTitle = '退货'
+  override readonly overBatch = '退货数量不能大于批次库存量'
+  override readonly overBatchOnlyPerishable = false
+  override readonly sourceFields = ['storeInVoucherId', 'storeInVoucherNo'] as const
+
+  readonly headerRows = [
+    receipt,
+    organisation('配送中心', { free: true }, centre),
+    supplier({
+      basis: 'storeOutPrice',
+      ask: '切换供应商会清空单据明细，是否确认切换？',
+      keepsLines: row => !this.settingForm.storeoutLockSupplierGoods || row.id === this.form.supplierId,
+    }),
+    organisation('退货机构', { ask: '切换组织机构后会重新初始化单据，是否确认切换？' }, storeOf('退货机构')),
+    warehouse('退货仓库'),
+    batchOut(),
+    date('退货日期', 'orderTime', true),
+    date('结算日期', 'paymentTime', true),
+    handler(),
+    remark,
+    attachments,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['centreId', '请选择配送中心'],
+    ['supplierId', '请选择供应商'],
+    ['warehouseId', '请选择仓库'],
+    ['purchaseId', '请选择经手人'],
+    ['paymentTime', '请选择结算日期'],
+  ]
+  readonly saveChecks: readonly Check[] = [
+    ['supplierId', '请选择供应商'],
+    ['centreId', '请选择配送中心'],
+    ['merchantId', '请选择退货门店'],
+    ['warehouseId', '请选择退货仓库'],
+  ]
+
+  get sourced() {
+    return Boolean(this.form.storeInVoucherId || this.form.orderId)
+  }
+
+  protected override controlGoodBefore({ item }: LineOperation) {
+    return { ...item, sysStockCount: item.stockCount }
+  }
+
+  control(operation: LineOperation) {
+    return new RefundSupplierLine(this, operation)
+  }
+}
+
+class RefundSupplierLine extends SuppliedLine {
+  readonly title = '设定退货商品'
+  override readonly tapReplaces = true
+  override readonly batchPrice = true
+  override readonly overBatch = '退货数量不能大于批次库存!'
+
+  fields() {
+    const inUnits = (stock: unknown) => countFormat(fromSmallUnits(stock, this.goodMsg.ratio) ?? stock)
+    return [
+      { ...quantity('stockCount', '库存数量', false), show: inUnits },
+      quantity('stockCount', '库存数量(小单位)', false),
+      quantity('count', '退货数量'),
+      ...this.prices,
+    ]
+  }
+}

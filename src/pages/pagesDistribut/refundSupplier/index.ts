@@ -1,0 +1,20 @@
+import type { ListKind } from '@/documents/list/document-list'
+import { countAndAmount, day, paid, place, reconciled, supplier } from '@/lists/card-rows'
+import { documentNo, supplierField, warehouseField } from '@/select-model/search-fields'
+import { centreField, storeField } from '../search'
+
+export default {
+  title: '供配退货单',
+  voucherType: 'SL_SUPPLIER_DELIVERY_OUT',
+  /** The list tells what the supplier owes for the goods; the editor, what the centre does. */
+  priceKind: 'PURCHASE_PRICE',
+  fields: [documentNo(), centreField, storeField('退货机构', true), warehouseField('退货仓库'), supplierField()],
+  rows: [
+    supplier,
+    place('退货机构'),
+    day('退货日期'),
+    countAndAmount(),
+    { label: '对账状态', words: row => [reconciled(row)] },
+    { label: '结算状态', words: row => [paid(row)] },
+  ],
+} satisfies ListKind

@@ -1,0 +1,115 @@
+import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  centre,
+  costs,
+  date,
+  handler,
+  handlerFields,
+  organisation,
+  remark,
+  storeOf,
+  supplier,
+  warehouse,
+  warehouseFields,
+} from '@/documents/editor/header-rows'
+import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { fromOrders } from '@/documents/editor/supplier-sources'
+import { quantity } from '@/documents/goods/control-good'
+import { pickSupplied, SuppliedEditMixin, SuppliedLine } from '../supplied-edit'
+
+/** The centre's order to the supplier: it brings centre, store, warehouse, supplier and goods. */
+const order = sources({
+  label: '订货单',
+  field: 'orderInfos',
+  value: ({ form }) =>
+    sourcesIn(form.orderInfos)
+      .map(({ no }) => no)
+      .join('\n'),
+  choose: ({ form }) =>
+    pickSupplied(form, {
+      voucherType: 'SL_SUPPLIER_DELIVER_PURCHASE',
+      store: 'merchantId',
+      chosen: sourcesIn(form.orderInfos),
+    }),
+  async take(orders) {
+    const { merchantNo, warehouseNo } = orders[0] as VoucherHeader
+    const expected = ({ salePrice }: GoodsLine) => ({ totalCount: 0, deliveryAmount: 0, oldPrice: salePrice })
+    const change = await fromOrders(orders, {}, expected)
+    return change && { ...change, header: { ...change.header, merchantNo, warehouseNo } }
+  },
+})
+
+/** Goods that a supplier delivers to a store, mostly as the store's centre has ordered them. */
+export default class RequireSupplier extends SuppliedEditMixin {
+  override readonly zeroTitle = '采购'
+  override readonly showsDate = true
+  override readonly sourceFields = ['orderInfos', 'orderId', 'orderNo', 'storeInVoucherId', 'storeInVoucherNo'] as const
+
+  readonly headerRows = [
+    order,
+    supplier({ errorState: '' }),
+    organisation('配送中心', { free: true }, centre),
+    organisation(
+      '组织机构',
+      { clears: [...warehouseFields, ...handlerFields, 'merchantNo', 'warehouseNo'] },
+      storeOf('组织机构'),
+    ),
+    warehouse('入库仓库', 'movingUnlessSourced', [...warehouseFields, 'warehouseNo']),
+    costs,
+    date('入库日期'),
+    date('付款日期', 'paymentTime', true),
+    handler(),
+    remark,
+    attachments,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['centreId', '请选择配送中心'],
+    ['supplierId', '请选择供应商'],
+    ['warehouseId', '请选择仓库'],
+    ['purchaseId', '请选择经手人'],
+    ['paymentTime', '请选择付款日期'],
+  ]
+  readonly saveChecks: readonly Check[] = [
+    ['supplierId', '请选择供应商'],
+    ['centreId', '请选择配送中心'],
+    ['merchantId', '请选择组织机构'],
+    ['warehouseId', '请选择入库仓库'],
+    ['paymentTime', '请选择付款日期'],
+  ]
+
+  protected override initFormTable() {
+    super.initFormTable()
+    const { orderInfos, storeInVoucherId: id, storeInVoucherNo: no = '' } = this.form
+    if (id && sourcesIn(orderInfos).length === 0) this.form.orderInfos = sourcesText([{ id, no }])
+  }
+
+  get sourced() {
+    return sourcesIn(this.form.orderInfos).length > 0
+  }
+  /** A code finds only what was ordered; the goods picker adds what else came. */
+  override get inDocument() {
+    return this.sourced
+  }
+  override get hidesPicker() {
+    return false
+  }
+  override get searchable() {
+    return this.sourced && !this.readonly
+  }
+
+  control(operation: LineOperation) {
+    return new RequireSupplierLine(this, operation)
+  }
+}
+
+class RequireSupplierLine extends SuppliedLine {
+  readonly title = '设定入库数量'
+  override readonly needsDate = true
+
+  fields() {
+    return [quantity('count', '采购数量'), ...this.prices]
+  }
+}

@@ -1,0 +1,109 @@
+import type { Parameters } from '@/common/http'
+import { amountFormat, countFormat, money, priceFormat } from '@/common/number-format'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { PurchaseLineMixin } from '@/documents/editor/purchase-line'
+import { SupplierEditMixin } from '@/documents/editor/supplier-edit'
+import { amount, type LineField, price } from '@/documents/goods/control-good'
+import { type CardRow, field, madeBy, supplier } from '@/lists/card-rows'
+import { open } from '@/platform/dialogs'
+import { amountOf, deliveredAmount, orderedTone, sum } from '@/rules/amounts'
+import { priceBasis, priceByBasis } from '@/rules/price-basis'
+import { SelectDocuments } from '@/select-model'
+import { documentNo } from '@/select-model/search-fields'
+
+/**
+ * The editor of goods that a supplier brings to a store in the place of its centre, or gets back from there. It shows what
+ * the centre asks for them; what the supplier does follows unseen.
+ */
+export abstract class SuppliedEditMixin extends SupplierEditMixin {
+  readonly fetchHint = '请选择供应商和入库仓库后操作'
+  override readonly numbers = ['totalCount', 'amount', 'deliveryAmount'] as const
+
+  override readonly searchForm: Parameters = {
+    type: 'SUPPLIER_DELIVERY',
+    noState: 'DISABLED,STOPSALE,STOPBUY',
+    hasDelivery: true,
+    hasManageStock: true,
+    returnStock: true,
+    returnCentreSupplier: true,
+    returnDelivery: true,
+    bigType: '0',
+  }
+  protected override get fetched(): Parameters {
+    const { type, noState, hasManageStock, returnStock } = this.searchForm
+    return { type, noState, hasManageStock, returnStock, returnSupplier: true }
+  }
+
+  /** Whether the lines were taken from another document. */
+  abstract get sourced(): boolean
+
+  /** Of goods that another document brought, more may be scanned without a question. */
+  protected override async mayRepeat(goods: GoodsLine, scanned = false) {
+    return (scanned && this.sourced) || super.mayRepeat(goods)
+  }
+
+  override lineTone(line: GoodsLine) {
+    return this.sourced ? orderedTone(line) : ''
+  }
+
+  /** No promotion of a store's touches what its centre's supplier asks. */
+  priced(goods: GoodsLine) {
+    const price = priceByBasis(goods, priceBasis(this.settingForm), 'stockCost', false)
+    return { price, oldPrice: goods.price, oldprice: price, salePrice2: goods.salePrice }
+  }
+
+  override priceKind() {
+    return 'DELIVERY_PRICE' as const
+  }
+  override lineFigures({ count, deliveryPrice, deliveryAmount }: GoodsLine) {
+    const kind = this.priceKind()
+    return [countFormat(count), priceFormat(deliveryPrice, kind), amountFormat(deliveryAmount, kind)] as const
+  }
+  override get totalAmount() {
+    return sum(this.tableData, deliveredAmount)
+  }
+}
+
+/** The popup of such a line. Only its quantity is typed; both amounts follow it. */
+export abstract class SuppliedLine extends PurchaseLineMixin<SuppliedEditMixin> {
+  override readonly smallUnit = 'totalCount'
+  override readonly agrees = false
+
+  protected readonly prices = [price(false, 'deliveryPrice', '配送单价'), amount(false, 'deliveryAmount')]
+
+  protected override changeAmount(changed: LineField) {
+    super.changeAmount(changed)
+    this.goodMsg.deliveryAmount = amountOf(this.goodMsg.count, this.goodMsg.deliveryPrice)
+  }
+
+  /** The prices are given: no amount that was rounded changes them. */
+  override settle() {}
+}
+
+/** Lets the user choose one approved document of the header's supplier, store and warehouse. */
+export const pickSupplied = (
+  { supplierId, merchantId, warehouseId }: VoucherHeader,
+  kind: {
+    voucherType: string
+    /** The name under which the list searches for the store. */
+    store: 'orgId' | 'merchantId'
+    chosen: readonly { id: string; no: string }[]
+    rows?: readonly CardRow[]
+    wholeDays?: boolean
+  },
+) =>
+  open(SelectDocuments, {
+    ...kind,
+    priceKind: 'DELIVERY_PRICE',
+    none: '请选择订货单据',
+    query: { state: 'AUDIT', supplierId, warehouseId, [kind.store]: merchantId },
+    fields: [documentNo('keyword')],
+    rows: [
+      ...(kind.rows ?? []),
+      supplier,
+      field('仓库', 'warehouseName'),
+      { label: '单据数量', text: row => money(row.count) },
+      { label: '单据金额', text: (row, kind) => amountFormat(row.deliveryAmount, kind) },
+      madeBy,
+    ],
+  })
