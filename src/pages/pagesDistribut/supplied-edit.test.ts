@@ -1,0 +1,171 @@
+import { describe, expect, test } from 'vitest'
+import { userInfo } from '@/common/session'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { payDate } from '@/rules/pay-date'
+import { SelectBatch, SelectDocuments, SelectMerchant, SelectSupplier, SelectWarehouse } from '@/select-model'
+import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import type { SuppliedEditMixin } from './supplied-edit'
+
+const desk = useDesk()
+
+const header = {
+  ...{ supplierId: '2001', centreId: '101', merchantId: '111', warehouseId: '1111' },
+  ...{ purchaseId: '3001', paymentTime: '2026-12-01' },
+}
+const biscuit: GoodsLine = {
+  ...{ goodsId: '1003', goodsItemId: '1043', no: '100003', name: '饼干', ratio: 12 },
+  ...{ price: 3, purchasePrice: 2, newPurchasePrice: 2.5, stockCost: 0, deliveryPrice: 4.4444, activityPrice: 1 },
+}
+
+async function filled(family: 'requireSupplier' | 'refundSupplier', more: VoucherHeader = {}, lines: GoodsLine[] = []) {
+  const page = await openEditor<SuppliedEditMixin>(`pagesDistribut/${family}`)
+  await page.init()
+  await page.apply({ header: { ...header, ...more }, lines })
+  return page
+}
+
+const choose = (page: SuppliedEditMixin, label: string) =>
+  page.selectDkRow(page.headerRows.find(row => row.label === label)!)
+
+const saveBody = async () =>
+  (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
+
+/** An approved document of supplier 2005, who is paid on the 5th, for the store's cold room. */
+async function source(voucherType: string, details: GoodsLine[]) {
+  const voucher = { supplierId: '2005', centreId: '101', merchantId: '111', warehouseId: '1113', state: 'AUDIT' }
+  const { id, no } = await desk.order('document', { voucherType, voucher, details })
+  return { ...voucher, id, no, merchantName: '人民路店', warehouseName: '冷藏仓', warehouseNo: '0001-3' }
+}
+
+describe('both amounts follow the quantity, and no rounding changes a price', () => {
+  test.each([
+    ['requireSupplier', 'STOCK_COST', { price: 2, oldPrice: 3 }, 6],
+    ['refundSupplier', 'NEW_PURCHASE_PRICE', { price: 2.5 }, 7.5],
+  ] as const)('%s, with prices from %s', async (family, supPriceSetting, started, amount) => {
+    const page = await filled(family)
+    await page.apply({ settings: { supPriceSetting } })
+    const popup = page.control({ item: biscuit, type: 'add', index: -1 })
+    popup.start()
+    expect(popup.goodMsg).toMatchObject(started)
+    await typeInto(popup, 'count', '7', '3', '', 'enter') // emptied: the old quantity, none, comes back
+    expect(page.tableData).toMatchObject([{ count: 0, amount: '0.00', deliveryAmount: '0.00' }])
+
+    await typeInto(page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }), 'count', '3', 'enter')
+    expect(page.totals.map(total => total.text)).toEqual(['3.000', '13.33'])
+    await page.saveOrder('NOAUDIT')
+    const saved = { price: started.price, amount, deliveryPrice: 4.4444, deliveryAmount: 13.33, totalCount: 36 }
+    expect((await saveBody()).details).toMatchObject([saved])
+
+    storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
+    expect(page.lineFigures(page.tableData[0]!)).toEqual(['3.000', '4.4444', '13.33'])
+    storage.setJson('info', { ...userInfo(), excludePrices: ['DELIVERY_PRICE'] })
+    expect(page.lineFigures(page.tableData[0]!)).toEqual(['3.000', '--', '--'])
+  })
+})
+
+describe('received against an order', () => {
+  async function ordered() {
+    const order = await source('SL_SUPPLIER_DELIVER_PURCHASE', [{ goodsItemId: '1043', count: 10 }])
+    const page = await filled('requireSupplier', {}, [{ ...biscuit, count: '1' }])
+    const take = async () => {
+      const picked = choose(page, '订货单')
+      const { query } = await answer(SelectDocuments, [order])
+      expect(query).toMatchObject({ supplierId: page.form.supplierId, merchantId: '111' })
+      return picked
+    }
+    return { page, order, take }
+  }
+
+  test('everything comes with it, or nothing does', async () => {
+    const { page, order, take } = await ordered()
+    await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 500, message: '订货单已入库' } })
+    await take()
+    expect([overlay.toast, page.form.supplierId, page.tableData.length]).toEqual(['订货单已入库', '2001', 1])
+
+    await Promise.all([take(), say(true)])
+    expect(page.form).toMatchObject({
+      ...{ supplierId: '2005', paymentTime: payDate('DATE', 5, { thisMonthToo: true }), centreId: '101' },
+      ...{ warehouseId: '1113', warehouseNo: '0001-3', hasBatch: true },
+      orderInfos: JSON.stringify([{ id: order.id, no: order.no }]),
+    })
+    expect(page.tableData).toMatchObject([{ purchaseCount: 10, count: 0, amount: 0, deliveryAmount: 0 }])
+    page.goAdd()
+    await page.scanGoods('不在单内')
+    expect([overlay.toast, page.hidesPicker, page.searchable]).toEqual(['未查询到商品', false, true])
+
+    const save = page.saveOrder('NOAUDIT')
+    expect((await answer(GoodsNoCount, true)).title).toBe('采购')
+    await save
+    expect([overlay.toast, await saveBody()]).toEqual(['清除后商品明细为空', undefined])
+  })
+
+  test('another warehouse and centre leave its goods; another store or supplier takes them away', async () => {
+    const { page, take } = await ordered()
+    await Promise.all([take(), say(true)])
+    const moving = { id: '1114', no: '0001-4', name: '周转仓', locationManage: 2 }
+    await Promise.all([choose(page, '入库仓库'), answer(SelectWarehouse, moving)])
+    await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' })])
+    expect(page.form).toMatchObject({ centreId: '102', warehouseId: '1114', locationManage: 2, merchantId: '111' })
+    expect([page.tableData.length, page.sourced, page.form.warehouseNo]).toEqual([1, true, undefined])
+
+    const supplier = choose(page, '供应商')
+    await answer(SelectSupplier, { id: '2001', name: '云岭', balanceMode: 'CASH' })
+    expect(await say(false)).toBe('切换供应商会清空单据明细，是否确认切换?')
+    await supplier
+    expect([page.tableData.length, page.form.supplierId]).toEqual([1, '2005'])
+
+    const store = choose(page, '组织机构')
+    expect(await answer(SelectMerchant, { id: '113', name: '中山路店' })).toMatchObject({ centreId: '102' })
+    expect(await say(true)).toBe('切换组织机构会清空单据明细，是否确认切换？')
+    await store
+    expect([page.tableData.length, page.sourced, page.form.purchaseId]).toEqual([0, false, ''])
+  })
+})
+
+test("goods that aren't the supplier's are asked about; all of his come at the prices that they have", async () => {
+  const page = await filled('requireSupplier')
+  const foreign = page.mayAdd({ ...biscuit, hasSupplierGoods: false })
+  expect(await say(false)).toBe('该商品不属于当前供应商，确认要添加吗？')
+  expect([await foreign, await page.mayAdd({ ...biscuit, hasSupplierGoods: true })]).toEqual([false, true])
+
+  await page.addTestData()
+  expect(page.tableData.length).toBeGreaterThan(20)
+  expect(page.tableData.every(line => line.count === 0 && line.price === line.purchasePrice)).toBe(true)
+  expect((await desk.requests('selectGoods')).at(-1)?.query).toEqual({
+    ...{ type: 'SUPPLIER_DELIVERY', noState: 'DISABLED,STOPSALE,STOPBUY', hasManageStock: 'true', returnStock: 'true' },
+    ...{ returnSupplier: 'true', orderSupplierId: '2001', supplierId: '2001', 'page.pn': '1', 'page.size': '10000' },
+    ...{ orgId: '111', merchantId: '111', centreId: '101', warehouseId: '1111' },
+  })
+})
+
+test('a return begins with what was received, and takes from a batch no more than it holds', async () => {
+  const lines = [
+    { goodsItemId: '1043', count: 10, purchaseCount: 12, deliveryPrice: 4, deliveryAmount: 40 },
+    { goodsItemId: '1051', count: 2, goodsType: 'CODE' },
+  ]
+  const receipt = await source('SL_SUPPLIER_DELIVERY_IN', lines)
+  const page = await filled('refundSupplier', { supplierId: '', warehouseId: '' })
+  await Promise.all([choose(page, '入库单'), answer(SelectDocuments, [receipt])])
+  expect(page.form).toMatchObject({
+    ...{ storeInVoucherNo: receipt.no, supplierId: '2005', hasBatch: true, warehouseBatchOutWay: 'BO' },
+    paymentTime: header.paymentTime,
+  })
+  expect(page.tableData).toMatchObject([{ count: 10, deliveryAmount: 40 }, { count: 0 }])
+  expect(page.tableData.map(line => page.lineTone(line))).toEqual(['differs', 'missing'])
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toMatch(/^商品\[.*\],未选择批次号$/)
+
+  const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
+  await typeInto(popup, 'count', '6', 'enter')
+  expect(overlay.toast).toBe('请选择批次号')
+  const picked = popup.choices().find(choice => choice.pick)!.pick!()
+  await answer(SelectBatch, { id: '1', batchNo: 'P1', count: 5, price: 3.3 })
+  await picked
+  await popup.changeValue('enter')
+  expect(overlay.toast).toBe('退货数量不能大于批次库存!')
+  await typeInto(popup, 'count', '5', 'enter')
+  expect(page.tableData[0]).toMatchObject({ batchNo: 'P1', price: 3.3, amount: '16.50', deliveryAmount: '20.00' })
+})
