@@ -81,10 +81,11 @@ const byCollecting = (prefix: string) => ({
 
 /** A supplier's goods for the store of a centre, at the centre's price; what came is not always what was ordered. */
 const supplied = {
-  example: (n: number, _: Date, merchantId: string) => ({
+  example: (n: number, now: Date, merchantId: string) => ({
     ...ofSupplier(n),
     ...settled(n),
-    centreId: findOrganisation(merchantId)?.centreId,
+    centreId: findOrganisation(merchantId)?.centreId || '101',
+    paymentTime: dayText(addDays(now, 7)),
   }),
   exampleLine: ({ count, deliveryPrice }: Row, n: number) => ({
     purchaseCount: Number(count) + (n % 3 === 2 ? 1 : 0),
