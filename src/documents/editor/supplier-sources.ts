@@ -5,77 +5,69 @@ import { type SupplierTerms, takeSupplier } from './header-rows'
 import { read, readSupplier, readWarehouse, sourcesText } from './source-documents'
 import { flattenEnums } from './voucher-protocol'
 
+type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | 'centreName'> &
+  Pick<VoucherHeader, 'warehouseId' | 'warehouseName' | 'supplierId' | 'supplierName' | 'supplierNo'>
+
 /**
  * The supplier of the document that a new one is made from, with his terms. To a user who may not read his record, the
  * document names him; pay date and price basis are then the user's to choose.
  */
-async function sourceSupplier(source: VoucherHeader | DocumentRow, terms: SupplierTerms): Promise<Change> {
-  const { supplierId, supplierName, supplierNo = '' } = source as VoucherHeader
-  const record = await readSupplier(supplierId)
+async function sourceSupplier(source: Source, terms: SupplierTerms): Promise<Change> {
+  const record = await readSupplier(source.supplierId)
   if (record) return takeSupplier(record, terms)
-  return {
-    header: { supplierId, supplierName, supplierNo, ...(terms.pays !== 'never' && { paymentTime: '' }) },
-    settings: { supPriceSetting: '' },
-  }
+  const { supplierId, supplierName, supplierNo = '' } = source
+  const due = terms.pays !== 'never' && { paymentTime: '' }
+  return { header: { supplierId, supplierName, supplierNo, ...due }, settings: { supPriceSetting: '' } }
 }
 
-/** What every such document brings: its organisations, warehouse and supplier, and its lines. */
+/** What every such document brings: who deals with whom, where the goods lie, and the goods. Nothing unless all of it came. */
 async function brought(
-  source: VoucherHeader | DocumentRow,
-  awaited: readonly GoodsLine[] | undefined | Promise<readonly GoodsLine[] | undefined>,
+  source: Source,
   terms: SupplierTerms,
+  goods: Promise<readonly GoodsLine[] | undefined>,
+  names: Partial<VoucherHeader>,
 ): Promise<Change | undefined> {
-  const { merchantId, merchantName, centreId, centreName } = source
-  const [supplier, warehouse, lines] = await Promise.all([
-    sourceSupplier(source, terms),
-    readWarehouse(source),
-    awaited,
-  ])
+  const [supplier, warehouse, lines] = await Promise.all([sourceSupplier(source, terms), readWarehouse(source), goods])
   if (!warehouse || !lines) return undefined
+  const { merchantId, merchantName, centreId, centreName } = source
   const centre = centreId && { centreId, centreName }
-  return {
-    header: { merchantId, merchantName, ...centre, ...warehouse, ...supplier.header },
-    settings: supplier.settings,
-    lines,
-  }
+  const header = { merchantId, merchantName, ...centre, ...warehouse, ...supplier.header, ...names }
+  return { header, settings: supplier.settings, lines }
 }
 
-const also = (change: Change | undefined, header: Partial<VoucherHeader>) =>
-  change && { ...change, header: { ...change.header, ...header } }
-
-/** The goods of a supplier's orders, before anything of them has arrived. */
-export async function fromOrders(
+/** The goods of a supplier's orders, before anything of them has arrived; `expected` adds what a family needs of a line. */
+export function fromOrders(
   orders: readonly [DocumentRow, ...DocumentRow[]],
   terms: SupplierTerms,
   expected: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<Change | undefined> {
-  const { supplierId, merchantId: orgId, warehouseId } = orders[0]
-  const orderIds = orders.map(order => order.id).join(',')
-  const query = { supplierId, orgId, warehouseId, orderIds }
-  const ordered = read<GoodsLine[]>('voucher/purchaseVouchers/getPurchaseDetailByIds', query)
-  const lines = ordered.then(lines =>
-    lines?.map(line => ({
-      ...line,
-      ...{ purchaseCount: line.count, count: 0, amount: 0, salePrice2: line.salePrice },
-      ...expected(line),
-    })),
+  const [first] = orders
+  const { supplierId, merchantId: orgId, warehouseId } = first
+  const query = { supplierId, orgId, warehouseId, orderIds: orders.map(order => order.id).join(',') }
+  const lines = read<GoodsLine[]>('voucher/purchaseVouchers/getPurchaseDetailByIds', query).then(ordered =>
+    ordered?.map(line => {
+      const none = { purchaseCount: line.count, count: 0, amount: 0, salePrice2: line.salePrice }
+      return { ...line, ...none, ...expected(line) }
+    }),
   )
-  return also(await brought(orders[0], lines, terms), { orderInfos: sourcesText(orders), orderId: '', orderNo: '' })
+  return brought(first as Source, terms, lines, { orderInfos: sourcesText(orders), orderId: '', orderNo: '' })
 }
 
-/** The goods of a receipt, to be returned. */
+/** The goods of a receipt, to be returned; `received` adds what a family needs of a line. */
 export async function fromReceipt(
   { id, no }: DocumentRow,
   voucherType: string,
   terms: SupplierTerms,
   received: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<Change | undefined> {
-  const source = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { voucherType })
-  if (!source) return undefined
-  if (!source.voucher || !source.details) {
+  const receipt = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { voucherType })
+  if (!receipt) return undefined
+  const { voucher, details } = receipt
+  if (!voucher || !details) {
     toast('查询失败')
     return undefined
   }
-  const lines = source.details.map(line => ({ ...line, ...received(line) }))
-  return also(await brought(flattenEnums(source.voucher), lines, terms), { storeInVoucherId: id, storeInVoucherNo: no })
+  const lines = details.map(line => ({ ...line, ...received(line) }))
+  const names = { storeInVoucherId: id, storeInVoucherNo: no }
+  return brought(flattenEnums(voucher), terms, Promise.resolve(lines), names)
 }

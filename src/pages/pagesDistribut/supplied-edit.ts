@@ -83,7 +83,11 @@ export abstract class SuppliedLine extends PurchaseLineMixin<SuppliedEditMixin> 
 /** Lets the user choose one approved document of the header's supplier, store and warehouse. */
 export const pickSupplied = (
   { supplierId, merchantId, warehouseId }: VoucherHeader,
-  kind: {
+  {
+    store,
+    rows = [],
+    ...kind
+  }: {
     voucherType: string
     /** The name under which the list searches for the store. */
     store: 'orgId' | 'merchantId'
@@ -96,10 +100,10 @@ export const pickSupplied = (
     ...kind,
     priceKind: 'DELIVERY_PRICE',
     none: '请选择订货单据',
-    query: { state: 'AUDIT', supplierId, warehouseId, [kind.store]: merchantId },
+    query: { state: 'AUDIT', supplierId, warehouseId, [store]: merchantId },
     fields: [documentNo('keyword')],
     rows: [
-      ...(kind.rows ?? []),
+      ...rows,
       supplier,
       field('仓库', 'warehouseName'),
       { label: '单据数量', text: row => money(row.count) },
