@@ -117,7 +117,30 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   // ---- leaving ----
 
   private async mayLeave(): Promise<boolean> {
-    return this.state === '3' || this.loading !== 'done' || ask('是否确认返回?若没有保存则数据会被清空')
+    // whoever is to look whether his save arrived finds what he entered again
+    if (this.state === '3' || this.loading !== 'done' || this.unconfirmed) return true
+    if (!(await ask('是否确认返回?若没有保存则数据会被清空'))) return false
+    this.unsaved = false
+    return true
+  }
+
+  /** Goes on with what was entered in an earlier visit. */
+  takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
+    this.form = { ...this.form, ...form }
+    this.tableData = lines
+    this.unconfirmed = unconfirmed
+    this.hasEntry = lines.length === 0
+    this.edited()
+  }
+
+  /** Shows what was entered for a document that can't be changed any more. */
+  showKept(form: VoucherHeader, lines: readonly GoodsLine[]): void {
+    this.form = form
+    this.tableData = lines
+    this.loading = 'done'
+    this.show = true
+    this.hasEntry = false
+    this.happened('opened')
   }
 
   async goBack(): Promise<void> {

@@ -1,4 +1,5 @@
 import { type Component, defineComponent, h } from 'vue'
+import { DraftKeeper } from '@/documents/drafts/draft-keeper'
 import { type Screen, useScreen } from '@/platform/navigation'
 import DocumentEditor from './DocumentEditor.vue'
 import type { DocumentEditMixin } from './document-edit'
@@ -9,6 +10,8 @@ export type EditorClass<Page = DocumentEditMixin> = new (screen: Screen, family:
 /** The editor screen of a function. */
 export const editorScreen = (Editor: EditorClass, family: Family): Component =>
   defineComponent(() => {
-    const page = new Editor(useScreen(), family)
+    const screen = useScreen()
+    const page = new Editor(screen, family)
+    if (!page.show) new DraftKeeper(page, screen)
     return () => h(DocumentEditor, { page })
   })

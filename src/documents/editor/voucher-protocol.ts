@@ -56,6 +56,8 @@ const stateAfter = {
   opened: '1',
   edited: '1',
   saved: '2',
+  /** Saved, but its goods are to be put right before anything else. */
+  flawed: '1',
   /** An approval that leaves the document open: somebody else decides next. */
   passedOn: '2',
   /** A task that ended without doing its work. */
@@ -80,6 +82,10 @@ export abstract class VoucherProtocol extends Behaviour {
   state: EditorState = '1'
   /** Whether the document has arrived; nothing can be saved before it has. */
   loading: 'running' | 'done' | 'failed' = 'running'
+  /** The last load failed by the server's own word: there is no such document to edit. */
+  refused = false
+  /** The user has entered something that no save has taken yet. */
+  unsaved = false
   submitLoading = false
   task: RunningTask | undefined
 
@@ -94,7 +100,7 @@ export abstract class VoucherProtocol extends Behaviour {
   auditLogs: AuditLogEntry[] = []
 
   /** What became of a new document's first save is not known: the server may hold the document already. */
-  private unconfirmed = false
+  unconfirmed = false
   private endedTask = ''
   private left = false
 
@@ -145,6 +151,7 @@ export abstract class VoucherProtocol extends Behaviour {
   /** Decides the editor's state, from what happened and from whether the document was opened to view. */
   protected happened(happening: Happening): void {
     this.state = this.show || this.isClosed(this.form) ? '3' : stateAfter[happening]
+    this.unsaved = this.state === '1' && (happening === 'edited' || happening === 'saveFailed')
   }
 
   // ---- the document ----
@@ -184,6 +191,7 @@ export abstract class VoucherProtocol extends Behaviour {
     const content = reply?.status === 2000 ? reply.content : undefined
     // a document without its lines would be saved without them
     if (!content || (this.selectId && !Array.isArray(content.details))) {
+      this.refused = reply?.status !== undefined && reply.status !== 2000
       this.loading = 'failed'
       if (reply) toast((reply.status !== 2000 && reply.message) || '加载失败')
       return false
@@ -255,29 +263,32 @@ export abstract class VoucherProtocol extends Behaviour {
 
   /** Sends the document one step further. Only a refusal of the server's own says that it didn't go. */
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
+    const before = this.unconfirmed
+    // until the answer has come the server may hold the document, whatever becomes of the app
+    if (action === 'NOAUDIT' && !this.selectId) this.unconfirmed = true
     const reply = await settled(masked(this.sending[action], () => this.post(action, body, decision)))
+    const refused = reply?.status !== undefined && reply.status !== 2000
+    if (refused) this.unconfirmed = before
     if (this.left) return false
     const content = reply?.content ?? {}
     const known = this.selectId || content.voucher?.id || content.asyncTaskId
     if (reply?.status === 2000 && known) {
-      this.unconfirmed = false
+      this.unconfirmed = !this.selectId && !content.voucher?.id
       this.takeIdentity(content.voucher)
       if (content.asyncTaskId) return this.followTask(content.asyncTaskId, action)
       return this.accepted(reply, action)
     }
-    if (reply?.status !== undefined && reply.status !== 2000) toast(reply.message || '保存失败', 3000)
+    if (refused) toast(reply?.message || '保存失败', 3000)
     else if (action === 'AUDIT') await this.lookUp()
-    else if (!this.selectId) {
-      this.unconfirmed = true
-      toast(UNCONFIRMED, 3000)
-    } else if (reply) toast(reply.message || '保存失败', 3000)
+    else if (!this.selectId) toast(UNCONFIRMED, 3000)
+    else if (reply) toast(reply.message || '保存失败', 3000)
     return false
   }
 
   /** Takes over what the server made of a save or an audit; true when the document lies there as it is on the screen. */
   protected async accepted({ content }: SaveReply, action: Action): Promise<boolean> {
     const exceptions = this.voucherType === 'SL_SALE_TAKE_VOUCHER' ? undefined : exceptionsIn(content?.exceptionDetails)
-    this.happened(exceptions ? 'edited' : 'saved')
+    this.happened(exceptions ? 'flawed' : 'saved')
     if (exceptions) {
       this.showExceptions(exceptions)
       return false
@@ -291,6 +302,7 @@ export abstract class VoucherProtocol extends Behaviour {
   /** A saved document keeps its id from the first reply on: no second one is made of it, whatever fails next. */
   private takeIdentity(voucher: Pick<VoucherHeader, 'id' | 'no'> | undefined): void {
     if (!voucher?.id) return
+    this.unconfirmed = false
     this.selectId = String(voucher.id)
     this.form.id = this.selectId
     if (voucher.no) this.form.no = voucher.no
@@ -384,6 +396,7 @@ export abstract class VoucherProtocol extends Behaviour {
       return true
     }
     if (progress?.code === -1) {
+      this.unconfirmed = false
       this.happened(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
       return false
     }

@@ -4,6 +4,7 @@ import { amountFormat, countFormat, toNumber } from '@/common/number-format'
 import { hasPermission, type PriceKind } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
 import { type DocumentRow, keyOf } from '@/common/voucher'
+import { type Draft, draftsOf, dropDraft } from '@/documents/drafts/drafts'
 import type { Family } from '@/documents/editor/voucher-protocol'
 import type { CardRow, Tone } from '@/lists/card-rows'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
@@ -120,7 +121,11 @@ export class DocumentListMixin extends Behaviour {
       fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
     this.form = new SearchForm(fields, { values, preset: hasOrder ? TODAY : null })
     this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20)
-    screen.onShow.add(() => void this.list.reload())
+    this.drafts = draftsOf(this.editor)
+    screen.onShow.add(() => {
+      this.drafts = draftsOf(this.editor)
+      void this.list.reload()
+    })
     void this.list.reload()
     if (kind.setOptions) void this.getOptions(kind.setOptions)
   }
@@ -172,8 +177,25 @@ export class DocumentListMixin extends Behaviour {
     ]
   }
 
+  private get editor(): string {
+    return this.screen.path.replace(/[^/]*$/, 'add')
+  }
+
   private openEditor(query: string): void {
-    void push(`${this.screen.path.replace(/[^/]*$/, 'add')}?${query}`)
+    void push(`${this.editor}?${query}`)
+  }
+
+  /** What this user has entered here and not saved. */
+  drafts: readonly Draft[] = []
+
+  resumeDraft({ id, documentId }: Draft): void {
+    this.openEditor(`id=${encodeURIComponent(documentId)}&draft=${id}`)
+  }
+
+  async deleteDraft({ id }: Draft): Promise<void> {
+    if (!(await ask('是否删除该条数据？'))) return
+    await dropDraft(id)
+    this.drafts = draftsOf(this.editor)
   }
 
   /** Opens a document to look at. */

@@ -44,7 +44,7 @@ export abstract class PurchaseOrderMixin extends PurchaseEditMixin {
 
   /** An order that could not be approved is saved once more before the next try. */
   protected override happened(happening: Happening): void {
-    super.happened(happening === 'auditFailed' ? 'edited' : happening)
+    super.happened(happening === 'auditFailed' ? 'flawed' : happening)
   }
 
   /** Ordered goods lie nowhere yet. */

@@ -1,0 +1,126 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import { screens } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { type Records, records } from '@/platform/records'
+import { storage } from '@/platform/storage'
+import { openEditor, say, useDesk } from '@/testing/desk'
+import { DraftKeeper } from './draft-keeper'
+import { type Draft, draftsOf } from './drafts'
+
+const desk = useDesk()
+const stored = new Map<string, string>()
+const written = vi.fn<Records['write']>(async (put, removed = []) => {
+  for (const [key, text] of put) stored.set(key, text)
+  for (const key of removed) stored.delete(key)
+})
+Object.assign(records, {
+  write: written,
+  read: async prefix => new Map([...stored].filter(([key]) => key.startsWith(prefix))),
+  async remove(prefix) {
+    for (const key of [...stored.keys()]) if (key.startsWith(prefix)) stored.delete(key)
+  },
+} satisfies Records)
+
+beforeEach(() => {
+  stored.clear()
+  storage.remove('drafts')
+  written.mockClear()
+})
+
+const path = '/pages/stockManagament/otherIn/add'
+const header = { merchantId: '111', warehouseId: '1111', orderTime: '2026-12-01', purchaseId: '1' }
+const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3', price: '2.5' }
+const soap: GoodsLine = { goodsId: '1002', goodsItemId: '1042', no: 'G2', name: '肥皂', count: '1', price: '4' }
+
+async function open(query: Record<string, string> = {}): Promise<DocumentEditMixin> {
+  const page = await openEditor('stockManagament/otherIn', query)
+  new DraftKeeper(page, screens.at(-1)!)
+  await page.init()
+  return page
+}
+const drafts = (count: number) =>
+  vi.waitFor(() => {
+    expect(draftsOf(path)).toHaveLength(count)
+    return draftsOf(path)[0] as Draft
+  })
+const resume = ({ id, documentId }: Draft) => open({ id: documentId, draft: id })
+function endSession(): void {
+  for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
+}
+
+test('what was entered is there again after the session has ended, and gone once it is saved', async () => {
+  const page = await open()
+  await page.apply({ header, lines: [biscuit, soap] })
+  await drafts(1)
+  written.mockClear()
+  page.editGood(0, { ...biscuit, count: '4' })
+  await vi.waitFor(() => expect(written.mock.calls.flatMap(([put]) => put.map(([key]) => key))).toHaveLength(2))
+  endSession()
+
+  const draft = await drafts(1)
+  expect(draft).toMatchObject({ documentId: '', lines: 2, unconfirmed: false })
+  const again = await resume(draft)
+  await vi.waitFor(() => expect(again.tableData.map(line => line.count)).toEqual(['4', '1']))
+  expect([again.form.warehouseId, again.state]).toEqual(['1111', '1'])
+
+  const info = storage.get('info')
+  storage.setJson('info', { merchantId: '111', id: 'another' })
+  expect(draftsOf(path)).toEqual([])
+  storage.set('info', info)
+  await again.saveOrder('NOAUDIT')
+  await vi.waitFor(() => expect([storage.getJson('drafts'), stored.size]).toEqual([[], 0]))
+})
+
+test('a first save without an answer is looked for without losing the lines; who agrees to drop them does', async () => {
+  const page = await open()
+  await page.apply({ header, lines: [biscuit] })
+  await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
+  await page.saveOrder('NOAUDIT')
+  await page.toList()
+  const again = await resume(await drafts(1))
+  await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
+  await Promise.all([again.saveOrder('NOAUDIT'), say(false)])
+  expect(again.selectId).toBe('')
+
+  const other = await open()
+  await other.apply({ header, lines: [soap] })
+  await drafts(2)
+  await Promise.all([other.toList(), say(true)])
+  await drafts(1)
+})
+
+test('a document that others have gone on with: approved it is only shown, changed the user decides', async () => {
+  const add = (voucher = {}) =>
+    desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: { ...header, ...voucher }, details: [biscuit] })
+  const { id } = await add()
+  const page = await open({ id })
+  page.editGood(-1, soap)
+  const draft = await drafts(1)
+  endSession()
+
+  const other = await open({ id })
+  other.editGood(0, { ...biscuit, count: '9' })
+  await other.saveOrder('NOAUDIT')
+  const refused = await resume(draft)
+  expect(await say(false)).toContain('已被他人修改')
+  expect(refused.tableData.map(line => line.count)).toEqual(['9'])
+  const taken = await resume(draft)
+  await say(true)
+  await vi.waitFor(() => expect(taken.tableData).toHaveLength(2))
+
+  await Promise.all([other.saveOrder('AUDIT'), say(true)])
+  const closed = await resume(draft)
+  expect(await say(true)).toBe('单据已审核，未保存的内容仅供查看')
+  expect([closed.state, closed.tableData.length, draftsOf(path).length]).toEqual(['3', 2, 1])
+})
+
+test('a store that is full is said once, and disturbs nothing', async () => {
+  written.mockRejectedValue(new Error('full'))
+  const page = await open()
+  await page.apply({ header, lines: [biscuit] })
+  await vi.waitFor(() => expect(overlay.toast).toContain('无法保留'))
+  await page.saveOrder('NOAUDIT')
+  expect(page.state).toBe('2')
+})

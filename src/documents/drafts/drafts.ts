@@ -1,0 +1,45 @@
+import { userInfo } from '@/common/session'
+import { records } from '@/platform/records'
+import { storage } from '@/platform/storage'
+
+/** Unsaved work that a user left behind, as the list shows it. The work itself lies in the records. */
+export interface Draft {
+  id: string
+  /** The merchant and user who typed it: nobody else sees it. */
+  owner: string
+  /** The editor that it belongs to. */
+  path: string
+  /** The document on the server; empty for a new one. */
+  documentId: string
+  no: string
+  at: string
+  lines: number
+  /** What became of its first save is not known. */
+  unconfirmed: boolean
+}
+
+const KEY = 'drafts'
+
+function all(): Draft[] {
+  const stored = storage.getJson<Draft[]>(KEY)
+  return Array.isArray(stored) ? stored : []
+}
+
+export const currentOwner = (): string => {
+  const { merchantId, id, username } = userInfo()
+  return [merchantId, id ?? username].join('/')
+}
+
+/** What the signed-in user has not saved in an editor, the last first. */
+export const draftsOf = (path: string): Draft[] =>
+  all().filter(draft => draft.path === path && draft.owner === currentOwner())
+
+export function listDraft(draft: Draft): void {
+  storage.setJson(KEY, [draft, ...all().filter(({ id }) => id !== draft.id)])
+}
+
+export async function dropDraft(id: string): Promise<void> {
+  const others = all().filter(draft => draft.id !== id)
+  if (others.length < all().length) storage.setJson(KEY, others)
+  await records.remove(`${id}/`).catch(() => {})
+}

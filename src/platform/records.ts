@@ -1,0 +1,52 @@
+/** Texts by key that outlive the app, too many or too long for the phone's key-value storage. */
+export interface Records {
+  /** Writes and removes together: all of it, or nothing. Rejects where the store is full or refused. */
+  write(put: readonly (readonly [key: string, text: string])[], removed?: readonly string[]): Promise<void>
+  /** All records whose key begins so, by key. */
+  read(prefix: string): Promise<Map<string, string>>
+  remove(prefix: string): Promise<void>
+}
+
+const STORE = 'records'
+const from = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+
+export const records: Records = {
+  async write(put, removed = []) {
+    await transact('readwrite', store => {
+      for (const [key, text] of put) store.put(text, key)
+      for (const key of removed) store.delete(key)
+    })
+  },
+
+  async read(prefix) {
+    const found: [IDBRequest<IDBValidKey[]>, IDBRequest<string[]>][] = []
+    await transact('readonly', store => {
+      found.push([store.getAllKeys(from(prefix)), store.getAll(from(prefix))])
+    })
+    const [keys, texts] = found[0]!
+    return new Map(keys.result.map((key, at) => [String(key), texts.result[at]!]))
+  },
+
+  remove: prefix => transact('readwrite', store => void store.delete(from(prefix))),
+}
+
+let database: Promise<IDBDatabase> | undefined
+
+function openDatabase(): Promise<IDBDatabase> {
+  database ??= new Promise<IDBDatabase>((resolve, reject) => {
+    const opening = indexedDB.open('work', 1)
+    opening.onupgradeneeded = () => opening.result.createObjectStore(STORE)
+    opening.onsuccess = () => resolve(opening.result)
+    opening.onerror = () => reject(opening.error)
+  })
+  return database
+}
+
+async function transact(mode: IDBTransactionMode, work: (store: IDBObjectStore) => void): Promise<void> {
+  const transaction = (await openDatabase()).transaction(STORE, mode)
+  work(transaction.objectStore(STORE))
+  return new Promise((resolve, reject) => {
+    transaction.oncomplete = () => resolve()
+    transaction.onabort = () => reject(transaction.error)
+  })
+}

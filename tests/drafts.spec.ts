@@ -1,0 +1,37 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+test('lines outlive a closed app and an ended session, and go with the save', async ({ page, office }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('其他入库')
+  await document.pick('入库机构', '选择组织机构', '人民路店')
+  await document.pick('入库仓库', '选择仓库', '门店仓')
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+  for (const code of ['软面抄', '便签本']) {
+    await document.scan(code)
+    await document.type('3')
+    await document.enter()
+  }
+  await expect(page.getByText('共 2 条商品')).toBeVisible()
+
+  // the app is closed without notice
+  await signIn(page)
+  await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
+  await document.button('继续').click()
+  await expect(page.getByText('共 2 条商品')).toBeVisible()
+  await office('expire', {})
+  await document.scan('线圈本')
+  await expect(page.getByLabel('请输入用户账号')).toBeVisible()
+
+  await signIn(page)
+  await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
+  await document.button('继续').click()
+  await expect(page.getByText('共 2 条商品')).toBeVisible()
+  await document.save()
+  await document.button('返回').last().click()
+  await document.confirm()
+  await expect(page.getByText('其他入库单列表')).toBeVisible()
+  await expect(document.button('继续')).toBeHidden()
+})
