@@ -1,5 +1,6 @@
 import { createApp } from 'vue'
 import App from './App.vue'
+import { checkSession } from './common/http'
 import { settings } from './common/settings'
 import { launch, show } from './common/start-up'
 import SignIn from './pages/index/index.vue'
@@ -19,6 +20,7 @@ setUpNavigation({
   leaveApp: () => runtime.quit(),
 })
 listenForBackKey()
+addEventListener('storage', () => checkSession())
 
 async function start(): Promise<void> {
   // the bridge to the phone is there in an installed app only

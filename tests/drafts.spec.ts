@@ -35,3 +35,24 @@ test('lines outlive a closed app and an ended session, and go with the save', as
   await expect(page.getByText('其他入库单列表')).toBeVisible()
   await expect(document.button('继续')).toBeHidden()
 })
+
+test('another user signs in beside: the first window starts anew, and his lines wait for him alone', async ({
+  page,
+  context,
+}) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('其他入库')
+  await document.pick('入库机构', '选择组织机构', '人民路店')
+
+  const other = await context.newPage()
+  await signIn(other, 'price')
+  await expect(page.getByLabel('请输入用户账号')).toBeVisible()
+  await other.getByRole('button', { name: '其他入库', exact: true }).last().click()
+  await expect(other.getByText('其他入库单列表')).toBeVisible()
+  await expect(other.getByRole('button', { name: '继续' })).toBeHidden()
+
+  await signIn(page)
+  await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
+  await expect(document.button('继续')).toBeVisible()
+})

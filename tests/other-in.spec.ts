@@ -57,13 +57,18 @@ test('a typed document is not left without a question, and a lost save keeps it'
   await page.keyboard.press('Enter')
   await expect(page.getByText(/库位：.*A1/)).toBeVisible()
 
-  await office('on', { method: 'POST', path: 'vouchers/create', refuse: true })
-  await document.button('保存单据').click()
-  await expect(page.getByText('保存没有收到结果，单据可能已经生成，请先到列表中确认')).toBeVisible()
-  await expect(page.getByText('数量：3.000')).toBeVisible()
   await page.goBack()
   await page.goBack()
   await expect(page.getByText('是否确认返回?若没有保存则数据会被清空')).toBeVisible()
   await page.goBack()
-  await expect(page.getByText('其他入库单', { exact: true }).first()).toBeVisible()
+  await document.button(/下一步/).click()
+
+  await office('on', { method: 'POST', path: 'vouchers/create', refuse: true })
+  await document.button('保存单据').click()
+  await expect(page.getByText('保存没有收到结果，单据可能已经生成，请先到列表中确认')).toBeVisible()
+  await expect(page.getByText('数量：3.000')).toBeVisible()
+  // whoever goes to look for it in the list finds what he typed
+  await page.goBack()
+  await page.goBack()
+  await expect(page.getByText('可能已经生成，请先查看列表')).toBeVisible()
 })

@@ -2,7 +2,7 @@ import { inTime } from '@/platform/in-time'
 import { currentScreen, relaunch } from '@/platform/navigation'
 import { showMask, toast } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
-import { clearSession } from './session'
+import { clearSession, giveUpSession, isReplaced } from './session'
 import { settings } from './settings'
 
 /** What every reply of the server looks like; for one that is no record stands a plain failure. */
@@ -58,6 +58,15 @@ function endSession(token: string): void {
   void relaunch(SIGN_IN)
 }
 
+/** Two users can't share a window's screens: once another window has signed in, this one starts anew. */
+export function checkSession(): boolean {
+  if (!isReplaced()) return true
+  giveUpSession()
+  void relaunch(SIGN_IN)
+  toast('账号已在其他窗口切换，请重新登录', 3000)
+  return false
+}
+
 export const HttpClient = {
   async request<T>(method: string, path: string, data: Parameters, type: string): Promise<ResponseEnvelope<T>> {
     const sent = filled(data)
@@ -69,6 +78,7 @@ export const HttpClient = {
   },
 
   async send<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
+    if (!checkSession()) throw new RequestLost()
     const session = sessionHeaders()
     const headers = { ...session, ...init.headers }
     const text = await inTime(async signal => (await fetch(address, { ...init, headers, signal })).text()).catch(() => {

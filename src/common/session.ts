@@ -49,8 +49,25 @@ export function hidesPrice(kind: PriceKind | null): boolean {
   return kind !== null && Array.isArray(hidden) && hidden.includes(kind)
 }
 
+/** The session that this window began; another window may begin one in its place. */
+let own = ''
+
+export function beginSession(token: string): void {
+  own = token
+  storage.set('token', token)
+}
+
+/** Whether another window has signed somebody in, or this one's user out. */
+export const isReplaced = (): boolean => own !== '' && storage.get('token') !== own
+
+/** Leaves the session to the window that has taken its place. */
+export function giveUpSession(): void {
+  own = ''
+}
+
 /** Forgets who was signed in, with all that he was allowed to. */
 export function clearSession(): void {
+  own = ''
   for (const key of ['token', 'info', 'permissions']) storage.remove(key)
   forgetCurrentAccount()
 }

@@ -313,6 +313,26 @@ test('codes scanned quickly wait for their turn; a goods that is there already i
   expect(page.tableData).toHaveLength(1)
 })
 
+test('codes that come over an open popup or a running save wait; those too late are said not to be taken', async () => {
+  const page = await filled()
+  page.goAdd()
+  const line = page.operateGoods({ item: biscuit, type: 'edit', index: 0 })
+  await shown(ControlGood)
+  const scan = page.scanGoods('饼干')
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect([dialogs.length, (await desk.requests('selectGoods')).length]).toEqual([1, 0])
+  dialogs[0]?.end()
+  await line
+  await say(false)
+  await scan
+
+  await page.saveOrder('NOAUDIT')
+  const audit = page.saveOrder('AUDIT')
+  const late = page.scanGoods('肥皂')
+  await Promise.all([audit, say(true), late])
+  expect([page.state, overlay.toast]).toEqual(['3', '单据已不能修改，未录入肥皂'])
+})
+
 test('settings become what their texts read as', () => {
   const texts = { a: '+01.50', b: '.5', c: '1e3', d: 'true', e: 'false', f: 'BO', g: '' }
   expect(parseSettings(texts)).toEqual({ ...texts, a: 1.5, b: 0.5, c: 1000, d: true, e: false })

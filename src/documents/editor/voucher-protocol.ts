@@ -102,7 +102,7 @@ export abstract class VoucherProtocol extends Behaviour {
   /** What became of a new document's first save is not known: the server may hold the document already. */
   unconfirmed = false
   private endedTask = ''
-  private left = false
+  protected left = false
 
   constructor(
     protected readonly screen: Screen,

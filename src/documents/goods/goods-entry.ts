@@ -1,8 +1,9 @@
+import { watch } from 'vue'
 import { $http, type Parameters, reading } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, LocationSide, Place } from '@/common/voucher'
 import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
-import { ask, open } from '@/platform/dialogs'
+import { ask, dialogs, open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { lineAmount, sum, type Tone } from '@/rules/amounts'
@@ -11,6 +12,7 @@ import { hasMovingLocations, locationClash, locationField } from '@/rules/locati
 import { SelectGoods } from '@/select-model'
 import ControlGood from './ControlGood.vue'
 import type { LinePopup } from './line-popup'
+import SearchGoods from './SearchGoods.vue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
 /** A labelled text on a line's card or in the totals strip. */
@@ -158,7 +160,26 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   private scanned: string[] = []
   private scanning = false
 
-  /** Takes a scanned or typed code, or opens the camera for one. Codes that follow quickly wait for their turn. */
+  /** Until nothing lies over the lines any more, but for the panel in which codes are typed. */
+  private free(): Promise<void> {
+    return new Promise(resolve => {
+      const busy = () => this.submitLoading || dialogs.some(({ component }) => component !== SearchGoods)
+      const stop = watch(
+        busy,
+        now => {
+          if (now) return
+          queueMicrotask(() => stop())
+          resolve()
+        },
+        { immediate: true, flush: 'sync' },
+      )
+    })
+  }
+
+  /**
+   * Takes a scanned or typed code, or opens the camera for one. Codes that come while a save runs, a popup is open or
+   * another code is looked up wait for their turn.
+   */
   async scanGoods(typed?: string): Promise<void> {
     if (!this.mayEdit()) return
     const code = typed ?? (await scanCode().catch(() => toast('扫描失败')))
@@ -167,7 +188,13 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
     if (this.scanning) return
     this.scanning = true
     try {
-      while (this.scanned.length > 0) await this.getScanGoods(this.scanned.shift() ?? '')
+      while (this.scanned.length > 0) {
+        await this.free()
+        const next = this.scanned.shift() ?? ''
+        if (this.left) return
+        if (!this.readonly) await this.getScanGoods(next)
+        else toast(`单据已不能修改，未录入${next}`, 3000)
+      }
     } finally {
       this.scanning = false
       this.scanned = []

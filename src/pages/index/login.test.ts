@@ -87,7 +87,14 @@ describe('remembered accounts', () => {
     login.changeTab('2')
     expect(login).toMatchObject({ merchantNo: '', username: '', password: '', remember: false })
     await login.enture(rememberedAccounts().get('wang')!)
-    expect(login).toMatchObject({ merchantNo: '800001', username: 'wang', password: 'pw1' })
+    expect(login).toMatchObject({ merchantNo: '800001', username: 'wang', password: 'pw1', recalled: true })
+    // what was added to a remembered password would show it too
+    login.password = 'pw12'
+    login.typed()
+    expect(login.recalled).toBe(true)
+    login.password = ''
+    login.typed()
+    expect(login.recalled).toBe(false)
 
     forgetAccount('wang')
     expect([rememberedAccounts().has('wang'), secrets.has('accounts/wang')]).toEqual([false, false])

@@ -2,6 +2,7 @@ import { accountSignedIn, currentAccount, currentPassword, passwordOf, type Reme
 import { Behaviour } from '@/common/behaviour'
 import { DateHelper } from '@/common/date-helper'
 import { $http, settled } from '@/common/http'
+import { beginSession } from '@/common/session'
 import { redirect } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -17,6 +18,8 @@ export class Login extends Behaviour {
   merchantNo = ''
   username = ''
   password = ''
+  /** The password, or what it began with, came from the phone's store: it isn't shown to whoever holds the phone now. */
+  recalled = false
   agreed = false
   remember = true
   loading = false
@@ -31,7 +34,7 @@ export class Login extends Behaviour {
     this.agreed = true
     const password = await currentPassword()
     if (this.username !== account.username || this.password) return
-    this.password = password
+    this.recall(password)
     if (account.hasSkip) await this.formSubmit()
   }
 
@@ -39,7 +42,7 @@ export class Login extends Behaviour {
     this.tab = tab
     this.merchantNo = ''
     this.username = ''
-    this.password = ''
+    this.recall('')
     this.remember = false
   }
 
@@ -47,9 +50,19 @@ export class Login extends Behaviour {
   async enture(account: RememberedAccount): Promise<void> {
     this.merchantNo = account.merchantNo
     this.username = account.username
-    this.password = ''
+    this.recall('')
     const password = await passwordOf(account.username)
-    if (this.username === account.username && !this.password) this.password = password
+    if (this.username === account.username && !this.password) this.recall(password)
+  }
+
+  private recall(password: string): void {
+    this.password = password
+    this.recalled = password !== ''
+  }
+
+  /** The user has typed into the password's field. */
+  typed(): void {
+    if (this.password === '') this.recalled = false
   }
 
   private missing(): string | undefined {
@@ -75,7 +88,7 @@ export class Login extends Behaviour {
       // nothing of the user before may be shown to this one
       storage.remove('info')
       storage.remove('permissions')
-      storage.set('token', reply.content.accessToken)
+      beginSession(reply.content.accessToken)
       storage.set('background', '#52b381')
       const lastTime = new DateHelper().format('YYYY-MM-DD HH:mm')
       accountSignedIn({ merchantNo, username, password, lastTime }, this.remember)
