@@ -1,5 +1,6 @@
 /** What differs from one document type to the next. A type that isn't here works too, with no settings of its own. */
 
+import { countTypes } from './counts.ts'
 import type { Documents, Stored } from './documents.ts'
 import { goods } from './goods.ts'
 import { Refusal, type Row } from './http.ts'
@@ -14,11 +15,13 @@ export interface DocumentType {
   /** Header fields of a new document beside the usual ones. */
   header?: (now: Date) => Row
   /** Header fields of the n-th example document beside the usual ones. */
-  example?: (n: number, now: Date, merchantId: string) => Row
+  example?: (n: number, now: Date, merchantId: string, documents: Documents) => Row
   /** Line fields of an example document beside the usual ones. */
   exampleLine?: (line: Row, n: number, voucher: Row) => Row
   /** Refuses an audit that the books don't allow, and enters in other documents what follows from it. */
   approve?: (stored: Stored, documents: Documents) => void
+  /** Figures of the header that are worked out in a way of their own. */
+  figures?: (lines: readonly Row[]) => Row
   /** What "voucher/vouchers/optionData" and a load bring for the screen's choices. */
   options?: Row
 }
@@ -33,6 +36,8 @@ export const enumerations: Record<string, Record<string, string>> = {
   outBatchOut: { CK: '按仓库配置', BO: '按指定批次自由选择' },
   batchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
   warehouseBatchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
+  planType: { TY: '停业盘点', YY: '营业盘点' },
+  planRange: { ALL: '全场盘点', CATEGORY: '类别盘点' },
 }
 
 const ordinarySuppliers = suppliers.filter(one => one.state.key === 'NORMAL' && one.id !== hugeSupplierId).slice(0, 5)
@@ -116,6 +121,8 @@ const orderSettings = {
 }
 
 export const documentTypes: Record<string, DocumentType> = {
+  ...countTypes,
+
   // Purchasing
   SL_STORE_IN: {
     prefix: 'RK',

@@ -158,6 +158,7 @@ export class Documents {
       operatorTime: timeText(this.now()),
       ...withNames(voucher),
       ...sums(stored.details),
+      ...documentTypes[stored.type]?.figures?.(stored.details),
     }
   }
 }
@@ -183,6 +184,7 @@ function sums(details: Row[]): Row {
   const twoSided = details.some(line => 'outAmount' in line)
   return {
     count: sum(details.map(line => number(line.count) + number(line.giftCount))),
+    detailCount: details.length,
     amount: sum(details.map(amountOf)),
     ...(delivered ? { deliveryAmount: sum(details.map(line => number(line.deliveryAmount))) } : {}),
     ...(twoSided

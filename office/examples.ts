@@ -74,7 +74,7 @@ export function addExamples(documents: Documents, type: string, now: Date): void
       remark: n % 4 ? '' : '请尽快处理',
       attachs: [],
       ...header?.(time),
-      ...example?.(n, time, merchantId),
+      ...example?.(n, time, merchantId, documents),
       state,
       operatorName: '林晓燕',
       operatorTime: timeText(time),

@@ -5,6 +5,7 @@
 
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { control, takeOrderedAnswer } from './control.ts'
+import { countRoutes } from './counts.ts'
 import { Desk, type Handler, type Routes } from './desk.ts'
 import { documentRoutes, taskRoutes } from './document-routes.ts'
 import { fileRoutes } from './files.ts'
@@ -26,6 +27,7 @@ const routes: Routes = {
   ...lookupRoutes,
   ...documentRoutes(),
   ...taskRoutes,
+  ...countRoutes,
   ...syncRoutes,
   ...fileRoutes,
 }

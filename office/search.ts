@@ -18,6 +18,7 @@ const searchNames: Record<string, string> = {
   orgId: 'merchantId',
   outWarehouseId: 'transferOutId',
   inWarehouseId: 'transferInId',
+  saleNo: 'saleVoucherNo',
 }
 const notSearched = new Set(['voucherType', 'timeType', 'startTime', 'endTime', 'count', 'amount'])
 

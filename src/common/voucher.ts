@@ -115,6 +115,22 @@ export interface VoucherHeader extends Place, BatchChoice, Sided<'centre', Place
   /** The receipt whose goods are returned. */
   storeInVoucherId?: string
   storeInVoucherNo?: string
+  /** The plan that a count belongs to: what is counted, and how. */
+  checkVoucherId?: string
+  checkVoucherNo?: string
+  planType?: string
+  planTypeText?: string
+  planRange?: string
+  planRangeText?: string
+  /** The pre-counts that its lines came from: a JSON list of their ids and numbers. */
+  preVoucherInfos?: string
+  checkArea?: string
+  /** The sale whose goods are handed out, and the code that its buyer shows for them. */
+  takeCode?: string
+  saleVoucherId?: string
+  saleVoucherNo?: string
+  saleVoucherType?: string
+  saleTime?: string
   /** The requests that a delivery answers: a JSON list of their ids and numbers. */
   applyVouchers?: string
   /** The acceptance of a delivery: "NO", "RECHECK" or "FINISH". */

@@ -36,6 +36,12 @@ export const day = (label: string, key = 'orderTime'): CardRow => ({
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format() : ''),
 })
 
+export const quantity = (label: string, key = 'count'): CardRow => ({
+  label,
+  text: row => countFormat(row[key]),
+  strong: true,
+})
+
 export const countAndAmount = (label = '数量金额', count = countFormat, amount = 'amount'): CardRow => ({
   label,
   text: (row, kind) => `${count(row.count)} / ${amountFormat(row[amount], kind)}`,

@@ -41,10 +41,12 @@ test.each(families)('%s shows no price to whom all are hidden', async folder => 
     }
     return JSON.stringify([texts, page.totals])
   }
-  expect(shown()).toContain(SECRET)
+  const open = shown()
   hide('COST_PRICE', 'PURCHASE_PRICE', 'DELIVERY_PRICE', 'WHOLESALE_PRICE')
-  if (kind.priceKind) expect(shown()).not.toContain(SECRET)
-  else expect(shown()).toContain(SECRET)
+  // documents about a price show it to everybody, and those that have none have nothing to hide
+  if (!kind.priceKind) return expect(shown()).toBe(open)
+  expect(open).toContain(SECRET)
+  expect(shown()).not.toContain(SECRET)
 })
 
 test.each([

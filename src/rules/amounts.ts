@@ -59,7 +59,7 @@ export function orderedTone({ count, purchaseCount }: GoodsLine): Tone {
 }
 
 /** What a line's quantity costs at one of its prices, worked out once for each record. */
-function worthAt(price: 'price' | 'deliveryPrice') {
+function worthAt(price: 'price' | 'deliveryPrice' | 'stockCost') {
   const products = new WeakMap<GoodsLine, number>()
   return (line: GoodsLine): number => {
     let amount = products.get(line)
@@ -72,6 +72,7 @@ function worthAt(price: 'price' | 'deliveryPrice') {
 }
 export const lineAmount = worthAt('price')
 export const deliveredAmount = worthAt('deliveryPrice')
+export const stockWorth = worthAt('stockCost')
 
 /** The sum of many decimals without the drift of binary fractions, good for tens of thousands of lines at each change. */
 export function sum<T>(items: readonly T[], value: (item: T) => number): number {

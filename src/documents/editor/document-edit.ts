@@ -210,6 +210,10 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   protected zeroLines(lines: readonly GoodsLine[], _action: Action): GoodsLine[] {
     return this.zeroTitle ? lines.filter(line => this.isZero(line)) : []
   }
+  /** Whether the user agrees to leave lines without a quantity out. */
+  protected async agreesToDrop(zero: readonly GoodsLine[]): Promise<boolean> {
+    return Boolean(await open(GoodsNoCount, { tableData: zero, title: this.zeroTitle }))
+  }
   /** What is said of a document without lines. */
   protected readonly noLines: string = '请录入商品'
 
@@ -287,7 +291,7 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
 
   /** Takes lines without a quantity out, if the user agrees. On the way to an audit the rest is saved first. */
   private async dropZeroLines(body: VoucherSaveBody, zero: GoodsLine[], action: Action): Promise<boolean> {
-    if (!(await open(GoodsNoCount, { tableData: zero, title: this.zeroTitle }))) return false
+    if (!(await this.agreesToDrop(zero))) return false
     const dropped = new Set(zero)
     body.details = body.details.filter(line => !dropped.has(line))
     this.setLines(this.tableData.filter(line => !this.isZero(line)))

@@ -37,10 +37,22 @@ export interface HeaderRow {
   value?: (page: Page) => unknown
   /** What stands beside the value. */
   mark?: (page: Page) => string
+  /** What stands in place of a missing value, where that isn't the user's to choose. */
+  hint?: string
+  /** Takes what is entered, where that isn't the header's field at once. */
+  write?: (page: Page, value: unknown) => void
+  /** Buttons behind a field; Enter does what the first one does. */
+  buttons?: readonly FieldButton[]
   shown?: (page: Page) => boolean
   enabled?: (page: Page) => boolean
   /** Lets the user choose and says what the choice changes. */
   pick?: (page: Page) => Promise<Change | undefined>
+}
+
+interface FieldButton {
+  icon: string
+  label: string
+  run: (page: Page) => unknown
 }
 
 export const ASK_ORGANISATION = '切换组织机构会清空单据明细，是否确认切换？'
@@ -126,8 +138,8 @@ export const takeWarehouse = (row: WarehouseRow): Place => ({
   warehouseBatchOutWay: keyOf(row.batchOutWay),
 })
 
-export const pickWarehouse = (merchantId: string | undefined, searchForm?: Parameters) =>
-  open(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm })
+export const pickWarehouse = (merchantId: string | undefined, offered?: Parameters) =>
+  open(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm: { orgId: merchantId, ...offered } })
 
 /** The names under which a header keeps the warehouse of a centre. */
 export const centreWarehouseFields: readonly Field[] = [
@@ -143,13 +155,14 @@ export const centreWarehouseFields: readonly Field[] = [
  * moving locations, or never; lines that came from other documents go with "moving", and stay with "movingUnlessSourced".
  * Lines that stay lose the locations and batches of the old one. A document with more than one warehouse names the
  * `fields` in which it keeps what `warehouseFields` list, in that order; further fields are emptied. `owner` is the
- * header's organisation whose warehouse it is.
+ * header's organisation whose warehouse it is; `offered` narrows its warehouses down.
  */
 export function warehouse(
   label: string,
   clearsLines: 'always' | 'another' | 'moving' | 'movingUnlessSourced' | 'never' = 'always',
   fields: readonly Field[] = warehouseFields,
   owner: 'merchantId' | 'centreId' = 'merchantId',
+  offered?: Parameters,
 ): HeaderRow {
   const [id, name, locationManage] = fields as [Field, Field, Field]
   return {
@@ -159,7 +172,7 @@ export function warehouse(
     mark: page => locationMark(page.form[locationManage]),
     enabled: page => Boolean(page.form[owner]),
     async pick(page) {
-      const row = await pickWarehouse(page.form[owner])
+      const row = await pickWarehouse(page.form[owner], offered)
       if (!row) return undefined
       const taken = takeWarehouse(row)
       const header = Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]]))
@@ -285,6 +298,8 @@ export const costs: HeaderRow = {
   },
 }
 
+/** What follows from other rows, and is only shown. */
+export const shownOnly = (label: string, field: Field): HeaderRow => ({ label, field, hint: '', enabled: () => false })
 export const text = (label: string, field: Field, must = false): HeaderRow => ({ label, field, type: 'ipt', must })
 export const date = (label: string, field: Field = 'orderTime', must = false): HeaderRow => ({
   label,

@@ -7,9 +7,16 @@ import {
   batchField,
   effectiveBatchOutWay,
   exceedsBatch,
+  type LinePrefix,
   needsBatch,
 } from '@/rules/batches'
 import { DocumentEditMixin } from './document-edit'
+
+/** The batch of a line, on its card. */
+export const batchNotes = (line: GoodsLine, prefix: LinePrefix = ''): Note[] => [
+  { label: '批次', text: String(line[batchField(prefix, 'batchNo')] || '--') },
+  { label: '库存', text: money(line[batchField(prefix, 'batchStockCount')]) },
+]
 
 /** The editor of a document that takes goods out of a warehouse, from a named batch where the rules ask for one. */
 export abstract class OutgoingEditMixin extends DocumentEditMixin {
@@ -61,13 +68,6 @@ export abstract class OutgoingEditMixin extends DocumentEditMixin {
 
   override lineNotes(line: GoodsLine): Note[][] {
     const notes = super.lineNotes(line)
-    if (!this.checkBatch(line)) return notes
-    return [
-      ...notes,
-      [
-        { label: '批次', text: this.batchNo(line) || '--' },
-        { label: '库存', text: money(line[batchField(this.linePrefix, 'batchStockCount')]) },
-      ],
-    ]
+    return this.checkBatch(line) ? [...notes, batchNotes(line, this.linePrefix)] : notes
   }
 }

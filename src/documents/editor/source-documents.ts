@@ -26,7 +26,8 @@ export const sourcesText = (rows: readonly SourceRef[]): string =>
 
 /**
  * The header row of the documents that a new one is made from. `take` reads what they bring: header, lines and the
- * documents' names change together once everything has arrived, and nothing changes when something hasn't.
+ * documents' names change together once everything has arrived, and nothing changes when something hasn't. Lines with a
+ * quantity make way after a question, unless `take` says itself what is asked.
  */
 export function sources({
   label,
@@ -48,7 +49,7 @@ export function sources({
     async pick(page) {
       const [first, ...others] = (await choose(page)) ?? []
       const change = first && (await reading('加载中', () => take([first, ...others], page)))
-      return change && { ...change, ask: askAnew(page, label) }
+      return change && { ask: askAnew(page, label), ...change }
     },
   }
 }
@@ -70,16 +71,12 @@ interface SourceKind {
   notAlike?: string
 }
 
-/** Lets the user choose approved documents, at first those of the header's organisation and warehouse. */
-export function pickSources(header: VoucherHeader, { word, organisation, rows, values, ...kind }: SourceKind) {
+/** The search for documents of the header's organisation, which is fixed, and at first of its warehouse. */
+export function placeSearch(header: VoucherHeader, word: string, organisation: SourceKind['organisation']) {
   const { merchantId = '', merchantName = '', warehouseId = '', warehouseName = '' } = header
   const enabled = () => !merchantId
-  return open(SelectDocuments, {
-    ...kind,
-    query: { state: 'AUDIT' },
+  return {
     fields: [
-      documentNo(),
-      supplierField({ errorState: 'DJ_BUSINESS' }),
       organisationField(`${word}机构`, { name: organisation, enabled }),
       warehouseField(`${word}仓库`, {}, `${organisation}Id`),
     ],
@@ -87,8 +84,18 @@ export function pickSources(header: VoucherHeader, { word, organisation, rows, v
       [`${organisation}Id`]: merchantId,
       [`${organisation}Name`]: merchantName,
       ...{ warehouseId, warehouseName },
-      ...values,
     },
+  }
+}
+
+/** Lets the user choose approved documents, at first those of the header's organisation and warehouse. */
+export function pickSources(header: VoucherHeader, { word, organisation, rows, values, ...kind }: SourceKind) {
+  const places = placeSearch(header, word, organisation)
+  return open(SelectDocuments, {
+    ...kind,
+    query: { state: 'AUDIT' },
+    fields: [documentNo(), supplierField({ errorState: 'DJ_BUSINESS' }), ...places.fields],
+    values: { ...places.values, ...values },
     rows: [supplier, place(`${word}机构`), ...rows, times],
   })
 }

@@ -140,6 +140,11 @@ export abstract class VoucherProtocol extends Behaviour {
   protected auditConfirm(): void {}
   /** After a server task that carried the document on. */
   protected taskDone(_action: Action): void {}
+  /** Whether the user hears of goods that have changed since they were entered. */
+  readonly reportsExceptions: boolean = true
+  private exceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
+    return this.reportsExceptions ? exceptionsIn(details) : undefined
+  }
   /** Shows what is wrong with the document's goods. */
   abstract showExceptions(details: ExceptionDetails): void
 
@@ -222,7 +227,7 @@ export abstract class VoucherProtocol extends Behaviour {
 
     const taskId = content.taskId || content.asyncTaskId
     if (this.selectId && taskId && taskId !== this.endedTask) void this.followTask(taskId, 'AUDIT', !this.show)
-    const exceptions = exceptionsIn(content.exceptionDetails)
+    const exceptions = this.exceptions(content.exceptionDetails)
     if (exceptions && !this.readonly) this.showExceptions(exceptions)
   }
 
@@ -287,7 +292,7 @@ export abstract class VoucherProtocol extends Behaviour {
 
   /** Takes over what the server made of a save or an audit; true when the document lies there as it is on the screen. */
   protected async accepted({ content }: SaveReply, action: Action): Promise<boolean> {
-    const exceptions = this.voucherType === 'SL_SALE_TAKE_VOUCHER' ? undefined : exceptionsIn(content?.exceptionDetails)
+    const exceptions = this.exceptions(content?.exceptionDetails)
     this.happened(exceptions ? 'flawed' : 'saved')
     if (exceptions) {
       this.showExceptions(exceptions)

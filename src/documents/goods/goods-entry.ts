@@ -154,7 +154,12 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
       accept: row => this.mayAdd(row),
       ...this.pickerOptions(),
     })
-    if (item) await this.toControl({ item, type: 'add', index: -1 })
+    if (item) await this.toControl(this.picked(item))
+  }
+
+  /** What a goods of the picker opens: a new line. */
+  protected picked(item: GoodsLine): LineOperation {
+    return { item, type: 'add', index: -1 }
   }
 
   private scanned: string[] = []
@@ -201,14 +206,19 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
     }
   }
 
+  /** Opens the line that a code names; false when the document has none. */
+  protected async openListed(code: string): Promise<boolean> {
+    const index = bestMatch(this.tableData, code)
+    const item = this.tableData[index]
+    if (item) await this.operateGoods({ item, type: 'edit', index })
+    return item !== undefined
+  }
+
   /** Looks a code up and opens the goods as a new line. */
   async getScanGoods(code: string): Promise<void> {
     if (!code) return
     if (this.inDocument) {
-      const index = bestMatch(this.tableData, code)
-      const item = this.tableData[index]
-      if (item) await this.operateGoods({ item, type: 'edit', index })
-      else toast('未查询到商品')
+      if (!(await this.openListed(code))) toast('未查询到商品')
       return
     }
     const query = { ...this.lookup(code), ...this.searchForm }

@@ -81,6 +81,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   readonly tapReplaces: boolean = false
   /** Whether goods with a shelf life get their production date here. */
   readonly needsDate: boolean = false
+  /** Whether that date is the chosen batch's, and not the user's to change. */
+  get hasFixedDate(): boolean {
+    return false
+  }
 
   goodMsg: GoodsLine
   focusKey: LineField | '' = ''

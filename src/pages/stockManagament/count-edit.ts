@@ -1,0 +1,63 @@
+import { countFormat } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import { DocumentEditMixin } from '@/documents/editor/document-edit'
+import { batchNotes } from '@/documents/editor/outgoing-edit'
+import { BatchPopup } from '@/documents/goods/batch-popup'
+import type { Note } from '@/documents/goods/goods-entry'
+import { quantity } from '@/documents/goods/line-popup'
+import { smallUnits } from '@/rules/amounts'
+
+/** How much of a goods was counted. Nothing else is asked for: what is on the shelf may have neither date nor batch. */
+class CountLine extends BatchPopup {
+  readonly title = '设定盘点数量'
+  override readonly needsDate = true
+  override readonly mustBatch = false
+  override readonly batchPrice = true
+
+  override get mustDate() {
+    return false
+  }
+  override get hasFixedDate() {
+    return Boolean(this.goodMsg.batchNo)
+  }
+
+  fields() {
+    const { count, ratio } = this.goodMsg
+    const small = quantity('adjustCount', '盘点数量（小单位）', false)
+    return [quantity('count', '盘点数量'), { ...small, show: () => countFormat(smallUnits(count, ratio || 1)) }]
+  }
+}
+
+/** The editor of a stock count. The server compares the counts with its books. */
+export abstract class CountEditMixin extends DocumentEditMixin {
+  override readonly titleList = ['商品/盘点数量', '', ''] as const
+  override readonly searches = true
+  override readonly showsDate = true
+
+  /** Whether a batch can be named: a count needs none. */
+  override checkBatch(line?: GoodsLine): boolean {
+    return Boolean(this.placeOf(line).hasBatch && this.settingForm.batchOut)
+  }
+
+  protected override lookup(code: string) {
+    return { code, 'page.pn': 1, type: this.voucherType, ...this.lookupScope() }
+  }
+
+  control(operation: LineOperation) {
+    return new CountLine(this, operation)
+  }
+
+  override lineFigures({ count }: GoodsLine): readonly [string, string, string] {
+    return [countFormat(count), '', '']
+  }
+  override get totals(): Note[] {
+    return [{ label: '数量', text: countFormat(this.totalCount) }]
+  }
+  override get noteLines(): number {
+    return super.noteLines + (this.form.hasBatch ? 1 : 0)
+  }
+  override lineNotes(line: GoodsLine): Note[][] {
+    const notes = super.lineNotes(line)
+    return this.form.hasBatch && line.batchNo ? [...notes, batchNotes(line)] : notes
+  }
+}

@@ -1,0 +1,173 @@
+import { expect, test } from 'vitest'
+import { userInfo } from '@/common/session'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import type { BatchPopup } from '@/documents/goods/batch-popup'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { SelectBatch, SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
+import { answer, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
+
+const desk = useDesk()
+
+const header: VoucherHeader = {
+  ...{ merchantId: '111', merchantName: '人民路店', warehouseId: '1111', warehouseName: '门店仓' },
+  ...{ purchaseId: '3001', purchaseName: '陈文静' },
+}
+const biscuit: GoodsLine = {
+  ...{ goodsId: '1003', goodsItemId: '1043', no: '100003', code: '6901100000027', name: '饼干' },
+  ...{ count: '1.333', price: 2.35, stockCost: 2.3, ratio: 12 },
+}
+const other: GoodsLine = { ...biscuit, goodsId: '1004', goodsItemId: '1044', no: '100004', code: '6901100000034' }
+
+async function filled(family: string, lines: GoodsLine[] = [], more: VoucherHeader = {}) {
+  const page = await openEditor(`stockManagament/${family}`)
+  await page.init()
+  await page.apply({ header: { ...header, ...more }, lines })
+  page.hasEntry = false
+  return page
+}
+
+const pick = (page: DocumentEditMixin, label: string) =>
+  page.selectDkRow(page.headerRows.find(row => row.label === label)!)
+
+/** The popup on top, and what it was opened with. */
+async function popup() {
+  const { popup } = (await shown(ControlGood)).props as unknown as { popup: BatchPopup }
+  return popup
+}
+
+test.each<[string, string, Partial<GoodsLine>, number]>([
+  ['the barcode of a listed goods opens its line', '6901100000034', { no: '100004', count: '1.333' }, 1],
+  ['so do the last digits, for the first that has them', '34', { no: '100004' }, 1],
+  ['an exact number wins over one that contains it', '100003', { no: '100003' }, 0],
+  ['another goods comes as a new line', '6901100000003', { no: '100001', count: 0 }, -1],
+])('quick count: %s', async (_, code, item, index) => {
+  const page = await filled('fastCheck', [biscuit, other])
+  const scanned = page.scanGoods(code)
+  const { goodMsg, operation } = await popup()
+  expect([goodMsg, operation.index]).toMatchObject([item, index])
+  dialogs[0]?.end()
+  await scanned
+})
+
+test('quick count: a goods picked again opens its line without a question', async () => {
+  const page = await filled('fastCheck', [other, biscuit])
+  const picked = page.selectGoods()
+  const { props, end } = await shown(SelectGoods)
+  expect(await (props.accept as (row: GoodsLine) => Promise<boolean>)(biscuit)).toBe(true)
+  end({ ...biscuit, count: undefined })
+  expect((await popup()).operation).toMatchObject({ index: 1, item: { count: '1.333' } })
+  dialogs[0]?.end()
+  await picked
+})
+
+test('a count leaves the price alone; a chosen batch brings its cost and date', async () => {
+  const page = await filled('fastCheck', [biscuit], { warehouseId: '1113', hasBatch: true })
+  const line = page.control({ item: biscuit, type: 'edit', index: 0 }) as BatchPopup
+  line.start()
+  await typeInto(line, 'count', '1.5')
+  expect(line.figures.map(({ key, show }) => show(line.goodMsg[key]))).toEqual(['1.500', '18.000'])
+  await line.changeValue('enter')
+  expect(page.tableData).toMatchObject([{ count: '1.5', price: 2.35 }])
+  expect(page.tableData[0]).not.toHaveProperty('amount')
+
+  const batch = { id: '7', batchNo: 'PC7', count: 12.5, price: 2.4, productTime: '2026-12-01' }
+  await Promise.all([line.pickBatch(), answer(SelectBatch, batch)])
+  expect([line.goodMsg, line.hasFixedDate]).toMatchObject([{ price: 2.4, productTime: '2026-12-01' }, true])
+  page.settingForm.batchOut = false
+  expect(line.choices()).toEqual([])
+})
+
+test('the worth of a quick count is hidden with the costs', async () => {
+  const page = await filled('fastCheck', [{ ...biscuit, count: '2' }])
+  expect(page.totals[1]?.text).toBe('4.60')
+  storage.setJson('info', { ...userInfo(), excludePrices: ['COST_PRICE'] })
+  expect(page.totals[1]?.text).toBe('--')
+})
+
+test('a plan brings its place; counted lines stay, without the locations of another warehouse', async () => {
+  const placed = { ...biscuit, locationId: 'A1', batchNo: 'P1' }
+  const page = await filled('inventoryOrder', [placed])
+  const plan = {
+    id: '9',
+    no: 'PD9',
+    merchantId: '111',
+    merchantName: '人民路店',
+    planType: { key: 'YY', text: '营业盘点' },
+  }
+  await Promise.all([
+    pick(page, '盘点批号'),
+    answer(SelectDocuments, [{ ...plan, warehouseId: '1111', warehouseName: '门店仓' }]),
+  ])
+  expect(page.tableData).toEqual([placed])
+  const moving = { warehouseId: '1114', warehouseName: '周转仓', locationManage: 2, hasBatch: true }
+  await Promise.all([pick(page, '盘点批号'), answer(SelectDocuments, [{ ...plan, ...moving }])])
+  expect(page.form).toMatchObject({ checkVoucherNo: 'PD9', planType: 'YY', planTypeText: '营业盘点', ...moving })
+  expect(page.tableData).toMatchObject([{ count: '1.333', locationId: '', batchNo: '' }])
+
+  await Promise.all([pick(page, '盘点仓库'), answer(SelectWarehouse, { id: '1111', name: '门店仓' }), say(true)])
+  expect([page.form.checkVoucherId, page.tableData.length, page.form.purchaseId]).toEqual([undefined, 0, '3001'])
+  await Promise.all([pick(page, '盘点机构'), answer(SelectMerchant, { id: '112', name: '解放路店' }), say(true)])
+  expect(page.form).toMatchObject({ merchantId: '112', warehouseId: '', purchaseId: '', planTypeText: '' })
+})
+
+test('only open plans can be counted, those of a closed shop once the stock is locked', async () => {
+  const page = await filled('inventoryOrder')
+  const choice = pick(page, '盘点批号')
+  const { props, end } = await shown(SelectDocuments)
+  const rows = [
+    ['NOAUDIT', 'YY', false],
+    ['NOAUDIT', 'TY', true],
+    ['NOAUDIT', 'TY', false],
+    ['AUDIT', 'YY', true],
+  ].map(([state, planType, hasLock]) => ({ state: { key: state }, planType: { key: planType }, hasLock }))
+  expect(rows.map(props.refuses as (row: object) => boolean)).toEqual([false, false, true, true])
+  end()
+  await choice
+})
+
+test('pre-counts replace counted lines after a question, and nothing when their goods do not come', async () => {
+  const { id, no } = await desk.order('document', {
+    voucherType: 'SL_CHECK_PRE',
+    voucher: header,
+    details: [{ goodsItemId: '1044', count: 3 }],
+  })
+  const page = await filled('inventoryOrder', [biscuit])
+  const take = () => Promise.all([pick(page, '预盘单'), answer(SelectDocuments, [{ id, no }])])
+  await desk.order('on', { path: 'selectCheckPreGoods', reply: { status: 500, message: '服务器繁忙' } })
+  await take()
+  expect([overlay.toast, page.tableData, page.form.preVoucherInfos]).toEqual(['服务器繁忙', [biscuit], undefined])
+
+  await Promise.all([take(), say(true)])
+  expect(page.tableData).toMatchObject([{ goodsItemId: '1044', count: 3 }])
+  await page.saveOrder('NOAUDIT')
+  const again = pick(page, '预盘单')
+  expect((await answer(SelectDocuments)).chosen).toEqual([{ id, no }])
+  await again
+})
+
+test('goods without a count are saved, but left out before an approval; the plan must still be open', async () => {
+  const plan = await desk.order('document', { voucherType: 'SL_CHECK_PLAN', voucher: header })
+  const uncounted = { ...other, count: '0' }
+  const page = await filled('inventoryOrder', [uncounted], { checkVoucherId: plan.id, checkVoucherNo: plan.no })
+  await page.saveOrder('NOAUDIT')
+  const refused = page.saveOrder('AUDIT')
+  expect(await say(true)).toBe('当前存在盘点数量为0的商品,是否确认过滤后审核')
+  await refused
+  expect([overlay.toast, page.tableData.length, page.state]).toEqual(['请录入商品', 1, '2'])
+
+  page.editGood(-1, biscuit)
+  await page.saveOrder('NOAUDIT')
+  await desk.order('on', { path: 'audit', reply: { status: 500, message: '盘点批号已结束' } })
+  const closed = page.saveOrder('AUDIT')
+  await say(true)
+  expect(await say(true)).toBe('单据审核后不可编辑，确定审核此单据吗?')
+  await closed
+  expect([overlay.toast, page.tableData.length, page.state]).toEqual(['盘点批号已结束', 1, '2'])
+
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([page.state, page.tableData]).toMatchObject(['3', [{ no: '100003', count: '1.333' }]])
+})

@@ -1,0 +1,154 @@
+import { DateHelper, type DateValue } from '@/common/date-helper'
+import { countFormat, toNumber } from '@/common/number-format'
+import { type Enumerated, type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
+import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import {
+  date,
+  type HeaderRow,
+  handler,
+  organisation,
+  remark,
+  shownOnly,
+  warehouse,
+  warehouseFields,
+} from '@/documents/editor/header-rows'
+import { read, sources } from '@/documents/editor/source-documents'
+import { LinePopup, quantity } from '@/documents/goods/line-popup'
+import { toast } from '@/platform/overlay'
+import { scanCode } from '@/platform/scanner'
+import { orderedTone, sum } from '@/rules/amounts'
+
+/** A sale whose goods wait for their buyer. */
+interface SoldGoods {
+  order: { id: string; billNo: string; remark?: string; saleTime?: DateValue; voucherType?: Enumerated | string }
+  /** Each with the quantity sold, and with how much of it may still be handed out. */
+  details: (GoodsLine & { takeCount?: GoodsLine['count'] })[]
+}
+
+class PickUpLine extends LinePopup {
+  readonly title = '设定提货数量'
+
+  fields() {
+    return [quantity('count', '提货数量'), quantity('saleCount', '销售数量', false)]
+  }
+
+  protected override refusal() {
+    return toNumber(this.goodMsg.count) <= 0 ? '提货数量不能为0!' : undefined
+  }
+}
+
+/** Sold goods, handed out against the code that their buyer shows. */
+export default class PickUp extends DocumentEditMixin {
+  override readonly titleList = ['商品', '销售数量', '提货数量'] as const
+  override readonly hidesScanner = true
+  override readonly reportsExceptions = false
+
+  /** The code in the field. The document takes it over together with its goods. */
+  private typed: string | undefined
+  private get code(): string {
+    return (this.typed ?? this.form.takeCode ?? '').trim()
+  }
+
+  private readonly sale: HeaderRow = {
+    ...sources({
+      label: '核销码',
+      field: 'takeCode',
+      must: true,
+      choose: async () => (this.code ? [{ id: this.code, no: this.code }] : []),
+      take: ([{ no }]) => this.sold(no),
+    }),
+    type: 'ipt',
+    value: () => this.typed ?? this.form.takeCode,
+    write: (_, text) => {
+      this.typed = String(text)
+    },
+    buttons: [
+      { icon: 'iconsousuo', label: '查询核销码', run: () => this.find() },
+      { icon: 'iconsaoma', label: '扫描核销码', run: () => this.scanTakeCode() },
+    ],
+  }
+
+  readonly headerRows = [
+    organisation('提货机构'),
+    warehouse('提货仓库', 'moving', warehouseFields, 'merchantId', { hasTake: true }),
+    this.sale,
+    shownOnly('销售单号', 'saleVoucherNo'),
+    shownOnly('销售日期', 'saleTime'),
+    shownOnly('商品数量', 'count'),
+    date('核销日期'),
+    handler('核销人'),
+    remark,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择提货机构'],
+    ['warehouseId', '请选择提货仓库'],
+    ['takeCode', '请输入核销码'],
+    ['purchaseId', '请选择核销人'],
+  ]
+  readonly saveChecks = this.nextChecks
+
+  /** The sale that a code stands for; at first as much is handed out as the code still allows. */
+  private async sold(takeCode: string) {
+    const { merchantId } = this.form
+    const found = await read<SoldGoods>('report/order/queryOrderByTakeCode', { merchantId, takeCode })
+    if (!found) return undefined
+    const { order, details } = found
+    return {
+      header: {
+        ...{ takeCode, saleVoucherId: order.id, saleVoucherNo: order.billNo, orderNo: order.billNo },
+        saleVoucherType: keyOf(order.voucherType),
+        saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
+        remark: order.remark,
+        count: details.length,
+      },
+      lines: details.map(line => ({ ...line, saleCount: line.count, count: line.takeCount })),
+    }
+  }
+
+  private async scanTakeCode(): Promise<void> {
+    const code = await scanCode().catch(() => toast('扫描失败'))
+    if (code) await this.find(code)
+  }
+
+  /** Looks a code up. One that brings nothing leaves the document with the code and the goods that it has. */
+  private async find(code = this.typed): Promise<void> {
+    this.typed = code
+    await this.selectDkRow(this.sale)
+    if (this.form.takeCode) this.typed = undefined
+  }
+
+  /** A code that was typed, or whose goods are gone, brings them first. */
+  override async goAdd(): Promise<void> {
+    const { code } = this
+    if (!this.readonly && code && (code !== this.form.takeCode || this.tableData.length === 0)) {
+      await this.find()
+      if (code !== this.form.takeCode) return
+    }
+    super.goAdd()
+  }
+
+  control(operation: LineOperation) {
+    return new PickUpLine(this, operation)
+  }
+
+  protected override extras() {
+    return { platform: 'XCX' }
+  }
+
+  override mayDelete({ purchaseCount }: GoodsLine) {
+    return !toNumber(purchaseCount) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
+  }
+  override lineTone(line: GoodsLine) {
+    return this.form.orderId ? orderedTone(line) : ''
+  }
+  override lineFigures({ saleCount, count }: GoodsLine): readonly [string, string, string] {
+    return ['', countFormat(saleCount), countFormat(count)]
+  }
+  override get totals() {
+    return [
+      { label: '销售数量', text: countFormat(sum(this.tableData, line => toNumber(line.saleCount))) },
+      { label: '提货数量', text: countFormat(this.totalCount) },
+    ]
+  }
+}

@@ -1,0 +1,56 @@
+import { amountFormat } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  date,
+  handler,
+  organisation,
+  remark,
+  text,
+  warehouse,
+  warehouseFields,
+} from '@/documents/editor/header-rows'
+import { CountEditMixin } from '@/pages/stockManagament/count-edit'
+import { stockWorth, sum } from '@/rules/amounts'
+
+/** What lies in a warehouse, counted without a plan. */
+export default class QuickCount extends CountEditMixin {
+  readonly headerRows = [
+    organisation('盘点机构', { clears: warehouseFields }),
+    warehouse('盘点仓库'),
+    date('盘点日期'),
+    handler(),
+    text('责任人', 'subName'),
+    remark,
+    attachments,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择盘点机构'],
+    ['warehouseId', '请选择盘点仓库'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks: readonly Check[] = [...this.nextChecks.slice(0, 2), ['orderTime', '请选择盘点日期']]
+
+  override get pickerType() {
+    return ''
+  }
+
+  /** A goods that is counted again opens its line: what was counted before is gone on with. */
+  override async getScanGoods(code: string) {
+    if (!(await this.openListed(code))) await super.getScanGoods(code)
+  }
+  protected override picked(item: GoodsLine): LineOperation {
+    const index = this.tableData.findIndex(line => line.goodsId && line.goodsItemId === item.goodsItemId)
+    return index < 0 ? super.picked(item) : { item: this.tableData[index]!, type: 'edit', index }
+  }
+  protected override async mayRepeat() {
+    return true
+  }
+
+  /** With what the counted goods are worth in the books. */
+  override get totals() {
+    return [...super.totals, { label: '金额', text: amountFormat(sum(this.tableData, stockWorth), this.priceKind()) }]
+  }
+}

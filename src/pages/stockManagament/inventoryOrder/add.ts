@@ -1,0 +1,80 @@
+import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  handler,
+  handlerFields,
+  organisation,
+  remark,
+  shownOnly,
+  text,
+  warehouse,
+  warehouseFields,
+} from '@/documents/editor/header-rows'
+import { sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { CountEditMixin } from '@/pages/stockManagament/count-edit'
+import { ask } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { plan, preCounts } from './sources'
+
+/** What a plan says; it goes with the place that it was made for. */
+const planFields: readonly (keyof VoucherHeader)[] = [
+  'checkVoucherId',
+  'checkVoucherNo',
+  'planType',
+  'planTypeText',
+  'planRange',
+  'planRangeText',
+]
+
+/** What lies in a warehouse, counted for a plan. */
+export default class CountEntry extends CountEditMixin {
+  override readonly sourceFields = ['preVoucherInfos'] as const
+  override readonly searchForm = { returnStock: true, noState: 'DISABLED', hasManageStock: true }
+
+  readonly headerRows = [
+    plan,
+    preCounts,
+    organisation('盘点机构', { clears: [...planFields, ...warehouseFields, ...handlerFields] }),
+    warehouse('盘点仓库', 'always', [...warehouseFields, ...planFields]),
+    handler(),
+    shownOnly('盘点类型', 'planTypeText'),
+    shownOnly('盘点范围', 'planRangeText'),
+    text('盘点区域', 'checkArea'),
+    remark,
+    attachments,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['checkVoucherNo', '请选择盘点批号'],
+    ['merchantId', '请选择机构'],
+    ['warehouseId', '请选择仓库'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks: readonly Check[] = [
+    ['warehouseId', '请选择仓库'],
+    ['orderTime', '请选择日期'],
+  ]
+
+  protected override lookupScope() {
+    return { ...super.lookupScope(), checkVoucherId: this.form.checkVoucherId }
+  }
+  override pickerScope() {
+    return { ...super.pickerScope(), checkVoucherId: this.form.checkVoucherId }
+  }
+
+  protected override extras() {
+    return { preVoucherInfos: sourcesText(sourcesIn(this.form.preVoucherInfos)) }
+  }
+
+  /** An approval would book goods that nobody has counted as gone. */
+  protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
+    return action === 'AUDIT' ? lines.filter(line => this.isZero(line)) : []
+  }
+  protected override async agreesToDrop(zero: readonly GoodsLine[]) {
+    if (!(await ask('当前存在盘点数量为0的商品,是否确认过滤后审核'))) return false
+    const someLeft = zero.length < this.tableData.length
+    if (!someLeft) toast(this.noLines)
+    return someLeft
+  }
+}

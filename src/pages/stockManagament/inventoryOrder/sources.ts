@@ -1,0 +1,77 @@
+import { type DocumentRow, type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
+import { linesMovedTo, takeWarehouse } from '@/documents/editor/header-rows'
+import { placeSearch, read, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { flattenEnums } from '@/documents/editor/voucher-protocol'
+import { field, madeBy } from '@/lists/card-rows'
+import { open } from '@/platform/dialogs'
+import { SelectDocuments } from '@/select-model'
+import { documentNo } from '@/select-model/search-fields'
+
+/** The number is asked for last: mostly the place says enough. */
+function search(header: VoucherHeader) {
+  const { fields, values } = placeSearch(header, '盘点', 'merchant')
+  return { fields: [...fields.map(field => ({ ...field, folded: false })), { ...documentNo(), folded: true }], values }
+}
+
+const places = [field('盘点机构', 'merchantName'), field('盘点仓库', 'warehouseName'), { ...madeBy, label: '创建' }]
+
+/** A plan can be counted while it is open; one for a closed shop, only once the stock has been locked for it. */
+const isOpen = ({ state, planType, hasLock }: DocumentRow): boolean =>
+  keyOf(state) === 'NOAUDIT' && (keyOf(planType) === 'YY' || (keyOf(planType) === 'TY' && Boolean(hasLock)))
+
+/** The plan that is counted for. It brings its place; what has been counted stays. */
+export const plan = sources({
+  label: '盘点批号',
+  field: 'checkVoucherNo',
+  must: true,
+  choose: ({ form }) =>
+    open(SelectDocuments, {
+      title: '请选择盘点批号',
+      voucherType: 'SL_CHECK_PLAN',
+      priceKind: null,
+      ...search(form),
+      rows: [...places, { label: '盘点类型', text: ({ planType }) => (planType as { text?: string })?.text }],
+      atOnce: true,
+      refuses: row => !isOpen(row),
+    }),
+  async take([row], page) {
+    const { id, no, merchantId, merchantName, warehouseId = '', warehouseName = '', planType, planRange } = row
+    const { locationManage, hasBatch, batchOutWay } = row
+    return {
+      ask: false,
+      header: {
+        ...{ checkVoucherId: id, checkVoucherNo: no, merchantId, merchantName },
+        ...flattenEnums({ planType, planRange }),
+        ...takeWarehouse({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
+      },
+      lines: linesMovedTo(page, warehouseId),
+    }
+  },
+})
+
+/** What others have counted for the plan already: their goods take the place of the lines. */
+export const preCounts = sources({
+  label: '预盘单',
+  field: 'preVoucherInfos',
+  value: ({ form }) =>
+    sourcesIn(form.preVoucherInfos)
+      .map(({ no }) => no)
+      .join('\n'),
+  choose: ({ form }) =>
+    open(SelectDocuments, {
+      title: '点击选择预盘单',
+      voucherType: 'SL_CHECK_PRE',
+      priceKind: null,
+      query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
+      ...search(form),
+      rows: places,
+      many: true,
+      chosen: sourcesIn(form.preVoucherInfos),
+      none: '请选择预盘单',
+    }),
+  async take(chosen, { form }) {
+    const query = { voucherId: form.checkVoucherId, perIds: chosen.map(({ id }) => id).join(',') }
+    const lines = await read<GoodsLine[]>('voucher/checkPlanVouchers/selectCheckPreGoods', query)
+    return lines && { header: { preVoucherInfos: sourcesText(chosen) }, lines }
+  },
+})

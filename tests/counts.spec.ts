@@ -1,0 +1,85 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+const BISCUIT = '6901100000027'
+
+test('quick count: scan, number, Enter; a goods met again is counted on in its line', async ({ page }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('快速盘点')
+  await document.pick('盘点机构', '选择组织机构', '人民路店')
+  await document.pick('盘点仓库', '选择仓库', '周转仓', true)
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+
+  await document.scan(BISCUIT)
+  await document.type('12')
+  await document.enter()
+  await document.sheet('选择库位').getByRole('button', { name: '确定' }).click()
+  await document.scan(BISCUIT)
+  await document
+    .sheet('设定盘点数量')
+    .getByRole('button', { name: /^盘点数量 ?12/ })
+    .click()
+  await document.type('5')
+  await document.enter()
+  await document.sheet('选择库位').getByRole('button', { name: '确定' }).click()
+  await expect(page.getByText('共 1 条商品')).toBeVisible()
+
+  await document.save()
+  await document.audit()
+  await document.reopen()
+  await expect(document.text('数量：125.000')).toBeVisible()
+})
+
+test('count for a plan: what was counted before comes along, what was not is left out of the approval', async ({
+  page,
+}) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('盘点录入')
+  await page.getByText('点击选择盘点批号').click()
+  const plans = document.sheet('请选择盘点批号').getByRole('checkbox', { disabled: false })
+  await plans.filter({ hasText: '人民路店' }).filter({ hasText: '周转仓' }).first().click()
+  await page.getByText('点击选择预盘单').click()
+  await document.sheet('点击选择预盘单').getByRole('checkbox').first().click()
+  await document.sheet('点击选择预盘单').getByRole('button', { name: '确定' }).click()
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+  await expect(page.getByText('共 3 条商品')).toBeVisible()
+
+  await document.save()
+  await document.button('审核单据').click()
+  await expect(page.getByText('当前存在盘点数量为0的商品,是否确认过滤后审核')).toBeVisible()
+  await document.confirm()
+  await expect(page.getByText('单据审核后不可编辑，确定审核此单据吗?')).toBeVisible()
+  await document.confirm()
+  await document.reopen()
+  await expect(document.text('共 2 条商品')).toBeVisible()
+})
+
+test('pick-up: a code brings its goods once', async ({ page }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  const fill = async () => {
+    await document.pick('提货机构', '选择组织机构', '人民路店')
+    await document.pick('提货仓库', '选择仓库', '门店仓')
+    await document.pick('核销人', '选择经手人', '陈文静')
+    await page.getByLabel('核销码', { exact: true }).fill('880012')
+  }
+  await document.create('提货核销')
+  await fill()
+  await document.button(/下一步/).click()
+  await expect(page.getByText('销售数量：4.000')).toBeVisible()
+  await document.save()
+  await document.audit()
+  await document.reopen()
+  await expect(document.text('提货数量：4.000')).toBeVisible()
+
+  await page.goBack()
+  await page.goBack()
+  await document.button('新建单据').click()
+  await fill()
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('核销码已使用')).toBeVisible()
+})
