@@ -1,5 +1,6 @@
 import type { Context, Desk, OrderedTask, Routes, Task } from './desk.ts'
 import { makeExceptions, type Stored, withTexts } from './documents.ts'
+import { findGoodsItem, makeLine, stockCount } from './goods.ts'
 import { Refusal, type Row, Told } from './http.ts'
 
 /** The exceptions that a test has ordered, once, for a document that has lines. */
@@ -66,6 +67,20 @@ export const documentRoutes = (address = 'voucher/vouchers'): Routes => ({
     })
   },
 
+  [`POST ${address}/confirmSave`]: ({ call, desk }) => {
+    const {
+      voucher = {},
+      details = [],
+      voucherType,
+    } = call.params as { voucher?: Row; details?: Row[]; voucherType?: string }
+    desk.documents.accept(desk.documents.find(voucher.id, voucherType), { voucher, details })
+    return new Told('保存成功')
+  },
+
+  [`POST ${address}/:id/confirm`]: ({ call, desk }, id) => ({
+    voucher: withTexts(desk.documents.accept(desk.documents.find(id, call.params.voucherType)).voucher),
+  }),
+
   [`POST ${address}/:id/callback`]: ({ call, desk }, id) => {
     desk.documents.recall(desk.documents.find(id, call.params.voucherType))
     return null
@@ -89,6 +104,19 @@ function finish(task: Task): Row {
   }
 }
 
+/** One line for each goods of several requests, at the centre's price, with what lies on either side. */
+function summed(lines: readonly Row[], { centreWarehouseId, warehouseId }: Row): Row[] {
+  const counts = new Map<unknown, number>()
+  for (const { goodsItemId, count } of lines) counts.set(goodsItemId, (counts.get(goodsItemId) ?? 0) + Number(count))
+  return [...counts].map(([goodsItemId, count]) => {
+    const goods = findGoodsItem(goodsItemId)!
+    const line = makeLine({ goodsItemId, count }, { warehouseId: centreWarehouseId })
+    const price = Number(line.deliveryPrice)
+    const amount = Number((price * count).toFixed(2))
+    return { ...line, price, amount, merchantStockCount: stockCount(goods, warehouseId) }
+  })
+}
+
 export const taskRoutes: Routes = {
   'GET system/redisTask/fetchTaskProcess': ({ call, desk }) => {
     const task = desk.tasks.get(String(call.params.taskId))
@@ -105,6 +133,17 @@ export const taskRoutes: Routes = {
     String(call.params.orderIds ?? '')
       .split(',')
       .flatMap(id => desk.documents.openOrder(id).details),
+
+  'GET voucher/branchApplyVouchers/getSummaryGoodsByRequireIds': ({ call, desk }) => {
+    const { voucherIds, centreWarehouseId, warehouseId } = call.params
+    const requests = String(voucherIds ?? '')
+      .split(',')
+      .map(id => desk.documents.openRequest(id))
+    return summed(
+      requests.flatMap(({ details }) => details),
+      { centreWarehouseId, warehouseId },
+    )
+  },
 
   'POST storeInOrders/saveAuditOrderByStoreIn': ({ call, desk }) => {
     const { details } = desk.documents.find(call.params.orderId, undefined)

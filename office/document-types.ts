@@ -22,6 +22,8 @@ export interface DocumentType {
   approve?: (stored: Stored, documents: Documents) => void
   /** Figures of the header that are worked out in a way of their own. */
   figures?: (lines: readonly Row[]) => Row
+  /** What an approval writes into the header. */
+  audited?: Row
   /** What "voucher/vouchers/optionData" and a load bring for the screen's choices. */
   options?: Row
 }
@@ -34,6 +36,10 @@ export const enumerations: Record<string, Record<string, string>> = {
   paymentSettleState: { NORMAL: '未结算', PAY_PARTIAL: '部分结清', PAYOFF: '已结清' },
   batchOut: { CK: '按仓库配置', BO: '按指定批次自由选择' },
   outBatchOut: { CK: '按仓库配置', BO: '按指定批次自由选择' },
+  centreBatchOut: { CK: '按仓库配置', BO: '按指定批次自由选择' },
+  confirmState: { NO: '未验收', RECHECK: '待复审', FINISH: '已验收' },
+  statementState: { NORMAL: '未对账', SETTLED_PARTIAL: '部分对账', SETTLED: '全部对账', NO: '无需对账' },
+  settleState: { NORMAL: '未结算', PAY_PARTIAL: '部分结算', PAYOFF: '已结清', NO: '无需结算' },
   batchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
   warehouseBatchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
   planType: { TY: '停业盘点', YY: '营业盘点' },
@@ -110,6 +116,19 @@ const returnedAtMost = ({ voucher, details }: Stored, documents: Documents) => {
       lines.reduce((total, line) => total + (line.goodsItemId === goodsItemId ? Number(line.count) : 0), 0)
     if (count(details) > count(received)) throw new Refusal(`商品【${name}】的退货数量大于入库数量`)
   }
+}
+
+/** The store's centre, and one of the centre's warehouses. */
+const fromCentre = (n: number, _: Date, merchantId: string) => {
+  const centreId = findOrganisation(merchantId)?.centreId || '101'
+  const states = { statementState: pick(['NORMAL', 'SETTLED'], n), settleState: pick(['NORMAL', 'PAYOFF'], n) }
+  return { centreId, centreWarehouseId: `${centreId}${(n % 4) + 1}`, ...states }
+}
+
+/** Each of the stores' requests goes into one delivery, or one return, only. */
+const answersOnce = ({ voucher }: Stored, documents: Documents) => {
+  const requests = JSON.parse(String(voucher.applyVouchers || '[]')).map(({ id }: Row) => documents.openRequest(id))
+  for (const request of requests) request.voucher.hasNoDelivery = false
 }
 
 const orderSettings = {
@@ -222,6 +241,36 @@ export const documentTypes: Record<string, DocumentType> = {
     settings: { priceSetting: 'STOCK_COST', settingBatchOut: 'XZ', storeoutLockSupplierGoods: 'false' },
     ...supplied,
     approve: returnedAtMost,
+  },
+
+  // Between a centre and its stores
+  SL_REQUIRE_APPLY: { prefix: 'YH', example: fromCentre, audited: { hasNoDelivery: true } },
+  SL_REFUND_APPLY: { prefix: 'TS', example: fromCentre, audited: { hasNoDelivery: true } },
+  SL_DELIVERY: {
+    prefix: 'PS',
+    settings: {
+      settingBatchOut: 'XZ',
+      deliveryOrderUpdatePrice: 'true',
+      deliveryOrderUpdateAmount: 'true',
+      voucherQualityPeriod: 'true',
+      costList: costs(),
+    },
+    header: () => ({ confirmState: 'NO' }),
+    example: fromCentre,
+    exampleLine: ({ count }) => ({ applyCount: count }),
+    approve: answersOnce,
+  },
+  SL_REFUND: {
+    prefix: 'PT',
+    settings: {
+      settingBatchOut: 'XZ',
+      deliveryOrderUpdatePrice: 'true',
+      deliveryOrderUpdateAmount: 'true',
+      voucherQualityPeriod: 'false',
+    },
+    example: fromCentre,
+    exampleLine: ({ count }) => ({ requireCount: count }),
+    approve: answersOnce,
   },
 
   // Stock

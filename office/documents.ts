@@ -94,7 +94,10 @@ export class Documents {
     logs.push({ ...entry, refuseReason: String(refuseReason ?? '') })
     if (rejected) voucher.state = 'REJECT'
     else if (nextAuditor(stored)) voucher.state = 'REVIEW'
-    else Object.assign(voucher, { state: 'AUDIT', checkName: user.employeeName, checkTime: time })
+    else {
+      const checked = { state: 'AUDIT', checkName: user.employeeName, checkTime: time }
+      Object.assign(voucher, checked, documentTypes[stored.type]?.audited)
+    }
   }
 
   /** An order whose goods can still be received. */
@@ -103,6 +106,29 @@ export class Documents {
     const once = order.type === 'SL_SUPPLIER_DELIVER_PURCHASE'
     if (once && order.voucher.useState) throw new Refusal(`订货单【${order.voucher.no}】已入库`)
     return order
+  }
+
+  /** A store's request that no delivery has taken up. */
+  openRequest(id: unknown): Stored {
+    const request = this.find(id, undefined)
+    if (!request.voucher.hasNoDelivery) throw new Refusal(`申请单【${request.voucher.no}】已被处理`)
+    return request
+  }
+
+  /** A store says what it has taken in of a delivery, and at last that this was all. */
+  accept(stored: Stored, said?: { voucher: Row; details: readonly Row[] }): Stored {
+    const { voucher } = stored
+    if (voucher.state !== 'AUDIT' || voucher.confirmState !== 'NO') throw new Refusal('配送单已验收')
+    if (!said) return Object.assign(stored, { voucher: { ...voucher, confirmState: 'FINISH' } })
+    const { purchaseId, purchaseName, costDetails, costShareWay, attachs } = said.voucher
+    stored.details = [...said.details]
+    const total = (worth: (line: Row) => number) => sum(said.details.map(worth))
+    stored.voucher = {
+      ...{ ...voucher, purchaseId, purchaseName, costDetails, costShareWay, attachs },
+      confirmCount: total(line => number(line.confirmCount)),
+      confirmAmount: total(line => number(line.confirmCount) * number(line.price)),
+    }
+    return stored
   }
 
   recall(stored: Stored): void {
@@ -208,12 +234,18 @@ function withNames(voucher: Row): Row {
   name('supplierName', findSupplier(voucher.supplierId))
 
   const warehouse = findWarehouse(voucher.warehouseId)
+  const ofCentre = findWarehouse(voucher.centreWarehouseId)
   const out = findWarehouse(voucher.transferOutId)
   const into = findWarehouse(voucher.transferInId)
   name('warehouseName', warehouse)
+  name('centreWarehouseName', ofCentre)
   name('transferOutName', out)
   name('transferInName', into)
   if (warehouse) named.locationManage = warehouse.locationManage
+  if (ofCentre) {
+    const { locationManage: centreLocationManage, hasBatch: centreHasBatch, batchOutWay } = ofCentre
+    Object.assign(named, { centreLocationManage, centreHasBatch, centreWarehouseBatchOutWay: batchOutWay.key })
+  }
   if (out) named.outLocationManage = out.locationManage
   if (into) named.inLocationManage = into.locationManage
   const source = out ?? warehouse

@@ -57,7 +57,7 @@ function batchOf(one: Goods, warehouseId: string, now: Date): Row {
 }
 
 export function addExamples(documents: Documents, type: string, now: Date): void {
-  const { settings, header, example, exampleLine } = documentTypes[type] ?? {}
+  const { settings, header, example, exampleLine, audited } = documentTypes[type] ?? {}
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate())
   const sinceMidnight = now.getTime() - midnight.getTime()
   for (const [n, { state, lines, daysAgo, ofHeadOffice }] of plan.entries()) {
@@ -78,7 +78,7 @@ export function addExamples(documents: Documents, type: string, now: Date): void
       state,
       operatorName: '林晓燕',
       operatorTime: timeText(time),
-      ...(state === 'AUDIT' ? { checkName: '王建国', checkTime: timeText(time) } : {}),
+      ...(state === 'AUDIT' ? { checkName: '王建国', checkTime: timeText(time), ...audited } : {}),
     }
     const isLong = lines > 100
     if (isLong && voucher.supplierId) voucher.supplierId = hugeSupplierId

@@ -263,6 +263,16 @@ export interface GoodsLine
   /** What a source document ordered, or received. */
   purchaseCount?: Numeric
   saleCount?: Numeric
+  /** What a store has asked for, and what it took in when it arrived. */
+  applyCount?: Numeric
+  requireCount?: Numeric
+  confirmCount?: Numeric
+  confirmAmount?: Numeric
+  totalCheckCount?: Numeric
+  /** How many of the goods the store has. */
+  merchantStockCount?: Numeric
+  /** By how many hundredths the delivery price lies above the centre's own. */
+  markupRate?: Numeric
 
   qualityPeriod?: Numeric
   productTime?: string

@@ -51,11 +51,17 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   /** What must be there before the goods are entered, and before a save, in the order in which it is asked for. */
   abstract readonly nextChecks: readonly Check[]
   abstract readonly saveChecks: readonly Check[]
+  /** What stands beside the title, and its colour, where that isn't the document's state. */
+  get mark(): readonly [text: string, colour: string] | undefined {
+    return undefined
+  }
   /** What the title bar says over the header, where that isn't the title. */
   readonly headerTitle: string = ''
   /** The next button of the header, and of one that is only read. */
   readonly nextLabel: string = '下一步：录入单据明细'
   readonly viewLabel: string = '查看单据明细'
+  /** The right to approve. */
+  readonly approves: string = 'audit'
   /** The buttons that save and approve. */
   readonly buttons: readonly [string, string] = ['保存单据', '审核单据']
 
@@ -172,7 +178,7 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     const { loading, task, form } = this
     if (loading !== 'done' || task) return []
     const leave = { text: '返回', run: () => this.toList() }
-    if (this.decides && this.may('audit')) {
+    if (this.decides && this.may(this.approves)) {
       return [leave, { text: this.buttons[1], main: true, run: () => this.decide() }]
     }
     const recalls = form.state === 'REJECT' && this.may('update')
@@ -185,7 +191,7 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     const saved = this.state === '2'
     const [save, audit] = this.buttons
     const bar: BarButton[] = [{ text: '返回', run: () => this.toList() }]
-    if (this.may('audit')) bar.push({ text: audit, off: !saved, run: () => this.saveOrder('AUDIT') })
+    if (this.may(this.approves)) bar.push({ text: audit, off: !saved, run: () => this.saveOrder('AUDIT') })
     return [...bar, { text: save, main: true, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 

@@ -162,7 +162,7 @@ export function warehouse(
   clearsLines: 'always' | 'another' | 'moving' | 'movingUnlessSourced' | 'never' = 'always',
   fields: readonly Field[] = warehouseFields,
   owner: 'merchantId' | 'centreId' = 'merchantId',
-  offered?: Parameters,
+  { offered, ask = ASK_WAREHOUSE }: { offered?: Parameters; ask?: string } = {},
 ): HeaderRow {
   const [id, name, locationManage] = fields as [Field, Field, Field]
   return {
@@ -186,7 +186,7 @@ export function warehouse(
         movingUnlessSourced: moving && !sourced,
         never: false,
       }
-      if (clears[clearsLines]) return { ask: ASK_WAREHOUSE, lines: [], header }
+      if (clears[clearsLines]) return { ask, lines: [], header }
       return { header, lines: linesMovedTo(page, row.id) }
     },
   }
@@ -309,3 +309,10 @@ export const date = (label: string, field: Field = 'orderTime', must = false): H
 })
 export const remark: HeaderRow = text('备注', 'remark')
 export const attachments: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }
+
+/** Rows whose choices are final once the document has its number. What is typed stays open. */
+export const untilNumbered = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
+  rows.map(row => {
+    const { pick, enabled = () => true } = row
+    return pick ? { ...row, enabled: page => !page.form.no && enabled(page) } : row
+  })

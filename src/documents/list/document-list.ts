@@ -67,6 +67,8 @@ export const deleteButton: RowButton = {
 
 /** What makes one list different from the next. */
 export interface ListKind extends Family {
+  /** What the title bar says, where that isn't the documents' name and "列表". */
+  heading?: string
   /** Where the rows come from, and where they are deleted. */
   defUrl?: string
   /** The search panel's fields; the state, where there are states, and the dates follow them. */
@@ -88,6 +90,8 @@ export interface ListKind extends Family {
   filters?: Parameters
   /** What the search panel starts with, and holds again after a reset. */
   values?: SearchValues
+  /** What a search sends besides, until the first reset. */
+  untilReset?: SearchValues
   /** "check" lets the dates be those of the audit. */
   timeType?: string
   /** False for records that are not searched by days. */
@@ -120,6 +124,7 @@ export class DocumentListMixin extends Behaviour {
     if (states.length > 0 && stateHint !== null)
       fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
     this.form = new SearchForm(fields, { values, preset: hasOrder ? TODAY : null })
+    Object.assign(this.form.values, kind.untilReset)
     this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20)
     this.drafts = draftsOf(this.editor)
     screen.onShow.add(() => {

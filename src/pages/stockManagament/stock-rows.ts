@@ -36,10 +36,3 @@ export const stockChecks: readonly Check[] = [
   ['warehouseId', '请选择仓库'],
   ['purchaseId', '请选择经手人'],
 ]
-
-/** Rows whose choices are final once the document has its number. What is typed stays open. */
-export const untilNumbered = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
-  rows.map(row => {
-    const { pick, enabled = () => true } = row
-    return pick ? { ...row, enabled: page => !page.form.no && enabled(page) } : row
-  })

@@ -70,7 +70,7 @@ export default class PickUp extends DocumentEditMixin {
 
   readonly headerRows = [
     organisation('提货机构'),
-    warehouse('提货仓库', 'moving', warehouseFields, 'merchantId', { hasTake: true }),
+    warehouse('提货仓库', 'moving', warehouseFields, 'merchantId', { offered: { hasTake: true } }),
     this.sale,
     shownOnly('销售单号', 'saleVoucherNo'),
     shownOnly('销售日期', 'saleTime'),

@@ -7,11 +7,11 @@ import {
   organisation,
   remark,
   text,
+  untilNumbered,
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
 import { StockInEditMixin, workedOut } from '@/pages/stockManagament/stock-edit'
-import { untilNumbered } from '@/pages/stockManagament/stock-rows'
 import { open } from '@/platform/dialogs'
 import { SelectCustomer } from '@/select-model'
 import { StockInitLine } from './controlGood'

@@ -9,6 +9,7 @@ import {
   handler,
   organisation,
   remark,
+  untilNumbered,
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
@@ -16,7 +17,6 @@ import { OutgoingEditMixin } from '@/documents/editor/outgoing-edit'
 import { readWarehouse } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { workedOut } from '@/pages/stockManagament/stock-edit'
-import { untilNumbered } from '@/pages/stockManagament/stock-rows'
 import { open } from '@/platform/dialogs'
 import { hasMovingLocations } from '@/rules/locations'
 import { SelectGoods, SelectStockLocation } from '@/select-model'

@@ -1,0 +1,87 @@
+import { countFormat, toNumber } from '@/common/number-format'
+import type { Action, GoodsLine, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import { batchOut, untilNumbered, warehouse } from '@/documents/editor/header-rows'
+import { readWarehouse } from '@/documents/editor/source-documents'
+import { amount } from '@/documents/goods/control-good'
+import { ask } from '@/platform/dialogs'
+import { DeliveryEditMixin, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
+
+const requests = {
+  label: '退货申请单',
+  voucherType: 'SL_REFUND_APPLY',
+  word: '退货',
+  place: readWarehouse,
+  // what the centre itself has taken up can't be left out line by line
+  line: ({ count }: GoodsLine, handed: boolean) => ({ requireCount: count, ...(handed && { applyCount: count }) }),
+}
+
+/** What a store sends back to its centre, out of the store's batches into the centre's locations. */
+export default class DistributionReturn extends DeliveryEditMixin {
+  readonly requests = requests
+
+  readonly headerRows = [
+    ...untilNumbered(parties('退货', requestRow(requests), warehouse('退货仓库', 'another'), batchOut())),
+    ...delivered,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['centreId', '请选择配送中心'],
+    ['centreWarehouseId', '请选择配送仓库'],
+    ['merchantId', '请选择退货门店'],
+    ['warehouseId', '请选择退货仓库'],
+    ['purchaseId', '请选择经手人'],
+    ['applyVouchers', '请选择退货申请单'],
+  ]
+
+  protected override sides(): LocationSide[] {
+    const { centreWarehouseId: warehouseId, centreLocationManage: locationManage } = this.form
+    return [
+      { label: '配送库位', title: 'centre', warehouseId, locationManage },
+      { label: '门店库位', title: '', ...this.placeOf() },
+    ]
+  }
+
+  override get losesWork() {
+    return true
+  }
+
+  override mayDelete({ applyCount }: GoodsLine) {
+    return !toNumber(applyCount)
+  }
+
+  protected override refuseLine(line: GoodsLine) {
+    return this.isZero(line) ? '退货数量不能为0!' : super.refuseLine(line)
+  }
+  protected override refuseSave(line: GoodsLine) {
+    const { count, merchantStockCount } = line
+    const short = (merchantStockCount ?? '') !== '' && toNumber(count) > toNumber(merchantStockCount)
+    const row = this.tableData.indexOf(line) + 1
+    return super.refuseSave(line) ?? (short ? `请检查单据第${row}行，退货数量不能大于库存数量！` : undefined)
+  }
+  protected override async confirmSave(_: VoucherSaveBody, action: Action) {
+    return action === 'NOAUDIT' || ask('审核后单据不可编辑,确定继续吗?')
+  }
+
+  override get totals() {
+    return [{ label: '退货数量合计', text: countFormat(this.totalCount) }]
+  }
+
+  control(operation: LineOperation) {
+    return new ReturnLine(this, operation)
+  }
+}
+
+class ReturnLine extends DeliveryLine {
+  readonly word = '退货'
+  override readonly needsDate = true
+  override readonly overBatch = '退货数量不能大于批次库存数量'
+
+  override fields() {
+    return [
+      ...super.fields(),
+      amount(false, 'requireCount', '退货申请数量', null),
+      amount(false, 'stockCount', '配送中心库存数量', null),
+    ]
+  }
+}

@@ -1,0 +1,255 @@
+import type { Parameters } from '@/common/http'
+import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
+import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
+import type { Change, DocumentEditMixin } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  centre,
+  centreWarehouseFields,
+  emptied,
+  type HeaderRow,
+  handler,
+  organisation,
+  storeOf,
+  text,
+  warehouse,
+  warehouseFields,
+} from '@/documents/editor/header-rows'
+import { OutgoingEditMixin } from '@/documents/editor/outgoing-edit'
+import { read, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import type { Happening } from '@/documents/editor/voucher-protocol'
+import { amount, ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
+import { field, madeBy } from '@/lists/card-rows'
+import { open } from '@/platform/dialogs'
+import { parseJson } from '@/platform/storage'
+import { SelectDocuments } from '@/select-model'
+import { documentNo, warehouseField } from '@/select-model/search-fields'
+import { centreField, storeField } from './search'
+
+type Page = DocumentEditMixin
+
+/** The stores' requests that a delivery, or a return, is made from. */
+interface Requests {
+  /** "要货单" */
+  label: string
+  voucherType: string
+  /** "要货" or "退货" */
+  word: string
+  /** What a request's warehouse brings into the header beside its names. */
+  place?: (request: DocumentRow) => Promise<Place | undefined>
+  /** A line as it comes from the requests; `handed` when they were handed over by another list. */
+  line: (line: GoodsLine, handed: boolean) => Partial<GoodsLine>
+}
+
+/** The editor of goods that go between a centre and a store because the store has asked for it. */
+export abstract class DeliveryEditMixin extends OutgoingEditMixin {
+  abstract readonly requests: Requests
+  override readonly titleList = ['商品信息/配送数量', '配送单价', '金额小计'] as const
+  override readonly viewLabel = '单据明细'
+  override readonly overBatch = '退货量不能大于批次库存量'
+  override readonly overBatchOnlyPerishable = false
+  protected override readonly noLines = '请添加单据明细！'
+  override readonly sourceFields = ['applyVouchers'] as const
+  /** Nothing is asked of the header once the goods have been entered. */
+  readonly saveChecks = []
+  override readonly searchForm: Parameters = {
+    returnStock: true,
+    hasManageStock: true,
+    hasDelivery: true,
+    returnDelivery: true,
+  }
+
+  private get between(): Parameters {
+    const { centreWarehouseId, warehouseId, centreId, merchantId } = this.form
+    return { centreWarehouseId, warehouseId, centreId, orgId: merchantId, merchantId }
+  }
+  protected override lookupScope() {
+    return { 'page.size': 10, ...this.between }
+  }
+  override pickerScope() {
+    return this.between
+  }
+  override pickerOptions() {
+    return { goodsType: 'distribut' }
+  }
+
+  /** Goes on with a request that another list has handed over. */
+  override async init(happening?: Happening): Promise<boolean> {
+    const loaded = await super.init(happening)
+    const request = parseJson<DocumentRow>(this.screen.query.data)
+    if (loaded && !this.selectId && !this.form.applyVouchers && request?.centreId && request.merchantId) {
+      const change = await takeRequests(this, [request], this.requests, true)
+      if (change) await this.apply(change)
+    }
+    return loaded
+  }
+
+  /** Whether something that was entered goes when the goods are read anew. */
+  get losesWork(): boolean {
+    return this.tableData.some(
+      ({ count, applyCount, centreLocationId, centreBatchNo }) =>
+        toNumber(count) !== toNumber(applyCount) || Boolean(centreLocationId || centreBatchNo),
+    )
+  }
+
+  override lineTone(line: GoodsLine) {
+    return this.form.applyVouchers && toNumber(line.count) === 0 ? 'missing' : ''
+  }
+
+  protected override refuseSave(line: GoodsLine) {
+    const row = this.tableData.indexOf(line) + 1
+    return this.isZero(line) ? `请检查单据第${row}行，直配数量不能为0！` : super.refuseSave(line)
+  }
+}
+
+/** What requests bring: the parties of the first, and the goods of all of them, summed by the server. */
+async function takeRequests(
+  page: Page,
+  requests: readonly [DocumentRow, ...DocumentRow[]],
+  { place, line }: Requests,
+  handed = false,
+): Promise<Change | undefined> {
+  const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = requests[0]
+  const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
+  // a centre's warehouse is no other centre's
+  const kept = !page.form.centreId || page.form.centreId === centreId
+  const lines = await summed({ ...page.form, ...parties, ...(!kept && emptied(...centreWarehouseFields)) }, requests)
+  const kind = lines && place ? await place(requests[0]) : {}
+  if (!lines || !kind) return undefined
+  return {
+    header: {
+      ...(!kept && emptied(...centreWarehouseFields)),
+      ...parties,
+      ...kind,
+      applyVouchers: sourcesText(requests),
+    },
+    lines: lines.map(one => ({ ...one, ...line(one, handed) })),
+  }
+}
+
+const summed = (
+  { centreId, merchantId, centreWarehouseId, warehouseId }: VoucherHeader,
+  requests: readonly { id: string }[],
+) =>
+  read<GoodsLine[]>('voucher/branchApplyVouchers/getSummaryGoodsByRequireIds', {
+    ...{ centreId, merchantId, centreWarehouseId, warehouseId },
+    voucherIds: requests.map(({ id }) => id).join(','),
+  })
+
+export const requestRow = (requests: Requests): HeaderRow =>
+  sources({
+    label: requests.label,
+    field: 'applyVouchers',
+    must: true,
+    value: ({ form }) =>
+      sourcesIn(form.applyVouchers)
+        .map(({ no }) => no)
+        .join('\n'),
+    choose: ({ form }) => pickRequests(form, requests),
+    take: (chosen, page) => takeRequests(page, chosen, requests),
+  })
+
+function pickRequests(form: VoucherHeader, { voucherType, word }: Requests) {
+  const {
+    centreId = '',
+    centreName = '',
+    merchantId = '',
+    merchantName = '',
+    warehouseId = '',
+    warehouseName = '',
+  } = form
+  const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
+  return open(SelectDocuments, {
+    voucherType,
+    priceKind: 'DELIVERY_PRICE',
+    query: { hasNoDelivery: true },
+    noDates: true,
+    fields: [
+      documentNo('keyword'),
+      { ...centreField, enabled: () => !centreId },
+      { ...storeField(`${word}机构`), folded: false, enabled: values => Boolean(values.centreId) && !merchantId },
+      warehouseField(`${word}仓库`, { enabled: () => !warehouseId }),
+    ],
+    values: { centreId, centreName, orgId: merchantId, orgName: merchantName, warehouseId, warehouseName },
+    rows: [
+      field('配送中心', 'centreName'),
+      field(`${word}机构`, 'merchantName'),
+      field(`${word}仓库`, 'warehouseName'),
+      { label: '单据', text: (row, kind) => `${money(row.count)}（${amountFormat(row.amount, kind)}）` },
+      madeBy,
+    ],
+    chosen: sourcesIn(form.applyVouchers).map(request => ({ ...parties, ...request })),
+    many: true,
+    most: 5,
+    none: `请选择${word}单据`,
+    alike: ['centreId', 'merchantId', 'warehouseId'],
+    notAlike: `请选择相同配送中心、机构、仓库的${word}单据`,
+  })
+}
+
+/** The rows that a delivery's header begins with, up to its handler. */
+export function parties(word: string, requests: HeaderRow, storeWarehouse: HeaderRow, batches: HeaderRow) {
+  const reset = (what: string) => `切换${what}后会重新初始化单据，是否确认切换？`
+  return [
+    requests,
+    organisation(
+      '配送中心',
+      { clears: [...centreWarehouseFields, 'merchantId', 'merchantName', ...warehouseFields], ask: reset('配送中心') },
+      centre,
+    ),
+    centreWarehouse,
+    batches,
+    organisation(`${word}门店`, { clears: warehouseFields, ask: reset(`${word}门店`) }, storeOf('配送门店')),
+    storeWarehouse,
+    handler('经手人', { type: 'DELIVERY' }),
+  ]
+}
+
+export const delivered = [text('送货信息', 'deliverer'), text('配送费', 'freightAmountYuan'), attachments]
+
+/** The centre's warehouse tells how much of the goods lies there: the lines come anew with it. */
+const plain = warehouse('配送仓库', 'never', centreWarehouseFields, 'centreId')
+const centreWarehouse: HeaderRow = {
+  ...plain,
+  async pick(page) {
+    const change = await plain.pick?.(page)
+    const requests = sourcesIn(page.form.applyVouchers)
+    if (!change || requests.length === 0 || !(page instanceof DeliveryEditMixin)) return change
+    const lines = await summed({ ...page.form, ...change.header }, requests)
+    if (!lines) return undefined
+    return {
+      ...change,
+      ask: page.losesWork && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
+      lines: lines.map(one => ({ ...one, ...page.requests.line(one, false) })),
+    }
+  },
+}
+
+/** The popup of a delivered, or returned, line. */
+export abstract class DeliveryLine<Page extends DeliveryEditMixin = DeliveryEditMixin> extends ControlGoodMixin<Page> {
+  readonly title = '设定配送数量'
+  override readonly tapReplaces = true
+  override readonly batchPrice = true
+
+  /** "配送" or "退货" */
+  abstract readonly word: string
+
+  override start() {
+    const { deliveryPrice } = this.goodMsg
+    if (this.isNew) this.startPrice(deliveryPrice ?? this.goodMsg.price)
+  }
+
+  fields() {
+    const { deliveryOrderUpdatePrice, deliveryOrderUpdateAmount } = this.page.settingForm
+    return [
+      quantity('count', `${this.word}数量`),
+      price(Boolean(deliveryOrderUpdatePrice), 'price', `${this.word}单价`),
+      amount(Boolean(deliveryOrderUpdateAmount)),
+    ]
+  }
+
+  override choices() {
+    const rate = this.blind ? HIDDEN : `${toNumber(this.goodMsg.markupRate)}%`
+    return [{ label: '加价率', text: rate }, ...super.choices()]
+  }
+}

@@ -1,0 +1,57 @@
+import { keyOf } from '@/common/voucher'
+import { audited, noAudit, voided } from '@/documents/list/document-list'
+import type { CardRow, Word } from '@/lists/card-rows'
+import { documentNo, optionField, warehouseField } from '@/select-model/search-fields'
+import { centreField, storeField } from './search'
+
+export const centreWarehouseField = warehouseField('配送仓库', { name: 'centreWarehouse' }, 'centreId')
+
+/** What deliveries between a centre and its stores are searched by; "要货" or "退货" names the store's part. */
+export const deliveryFields = (word: string) => [
+  documentNo(),
+  { ...centreField, key: 'centerName', folded: true },
+  centreWarehouseField,
+  storeField(`${word}门店`),
+  warehouseField(`${word}仓库`),
+  optionField('单据状态', [noAudit, audited, voided], { placeholder: '请选择状态', folded: false }),
+]
+
+export const centrePlace: CardRow = {
+  label: '配送中心',
+  text: row => `${row.centreName ?? ''}（${row.centreWarehouseName ?? ''}）`,
+}
+
+const words = (label: string, key: string, texts: Record<string, Word>, missing = ''): CardRow => ({
+  label,
+  words: row => [texts[keyOf(row[key]) || missing]],
+})
+
+/** How far a delivery has been checked against the centre's statement, and paid; and what the store has said of it. */
+export const reconciled = words(
+  '对账状态',
+  'statementState',
+  {
+    NORMAL: { text: '未对账', tone: 'faint' },
+    NO: { text: '无需对账', tone: 'faint' },
+    SETTLED_PARTIAL: { text: '部分对账', tone: 'danger' },
+    SETTLED: { text: '全部对账', tone: 'good' },
+  },
+  'NORMAL',
+)
+export const settled = (payoff: string) =>
+  words(
+    '结算状态',
+    'settleState',
+    {
+      NORMAL: { text: '未结算', tone: 'faint' },
+      NO: { text: '无需结算', tone: 'faint' },
+      PAY_PARTIAL: { text: '部分结算', tone: 'danger' },
+      PAYOFF: { text: payoff, tone: 'good' },
+    },
+    'NORMAL',
+  )
+export const accepted = words('验收状态', 'confirmState', {
+  NO: { text: '未验收', tone: 'warning' },
+  RECHECK: { text: '待复审', tone: 'danger' },
+  FINISH: { text: '已验收', tone: 'good' },
+})

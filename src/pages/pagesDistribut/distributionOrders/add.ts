@@ -1,0 +1,84 @@
+import { amountFormat, countFormat } from '@/common/number-format'
+import type { GoodsLine, LineOperation, Place } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import { batchOut, untilNumbered, warehouse } from '@/documents/editor/header-rows'
+import { amount, quantity } from '@/documents/goods/control-good'
+import { sum } from '@/rules/amounts'
+import { DeliveryEditMixin, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
+
+const requests = {
+  label: '要货单',
+  voucherType: 'SL_REQUIRE_APPLY',
+  word: '要货',
+  line: ({ count }: GoodsLine) => ({ applyCount: count }),
+}
+const ASK = '切换要货仓库后会重新初始化单据，是否确认切换？'
+
+/** What a centre sends to one of its stores, out of its own batches and locations. */
+export default class DistributionOrder extends DeliveryEditMixin {
+  readonly requests = requests
+  override readonly linePrefix = 'centre'
+  override readonly batchOutField = 'centreBatchOut'
+  override readonly batchWayField = 'centreBatchOutWay'
+
+  readonly headerRows = [
+    ...untilNumbered(
+      parties(
+        '要货',
+        requestRow(requests),
+        warehouse('要货仓库', 'another', ['warehouseId', 'warehouseName'], 'merchantId', { ask: ASK }),
+        batchOut('centreBatchOut'),
+      ),
+    ),
+    ...delivered,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['centreId', '请选择配送中心'],
+    ['centreWarehouseId', '请选择配送仓库'],
+    ['merchantId', '请选择要货门店'],
+    ['warehouseId', '请选择要货仓库'],
+    ['purchaseId', '请选择经手人'],
+    ['applyVouchers', '请选择要货单'],
+  ]
+
+  /** The goods leave the centre: its warehouse, batches and locations count. */
+  override placeOf(): Place {
+    const { centreWarehouseId: warehouseId, centreLocationManage: locationManage, ...form } = this.form
+    const { centreHasBatch: hasBatch = form.hasBatch, centreWarehouseBatchOutWay: warehouseBatchOutWay } = form
+    return { warehouseId, locationManage, hasBatch, warehouseBatchOutWay }
+  }
+  override batchScope() {
+    return { merchantId: this.form.centreId, warehouseId: this.form.centreWarehouseId }
+  }
+
+  protected override refuseLine(line: GoodsLine) {
+    return this.isZero(line) ? '配送数量不能为0!' : super.refuseLine(line)
+  }
+
+  override get totals() {
+    const total = sum(this.tableData, line => Number(line.amount) || 0)
+    return [
+      { label: '配送数量', text: countFormat(this.totalCount) },
+      { label: '配送金额', text: amountFormat(total, this.priceKind()) },
+    ]
+  }
+
+  control(operation: LineOperation) {
+    return new DistributionLine(this, operation)
+  }
+}
+
+class DistributionLine extends DeliveryLine {
+  readonly word = '配送'
+  override readonly overBatch = '配送数量不能大于批次库存'
+
+  override fields() {
+    return [
+      ...super.fields(),
+      quantity('applyCount', '要货数量', false),
+      quantity('confirmCount', '验收数量', false),
+      amount(false, 'stockCount', '配送中心库存数量', null),
+    ]
+  }
+}

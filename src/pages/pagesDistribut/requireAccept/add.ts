@@ -1,0 +1,139 @@
+import { DateHelper } from '@/common/date-helper'
+import { $http } from '@/common/http'
+import { countFormat, toNumber } from '@/common/number-format'
+import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
+import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { attachments, costs, type HeaderRow, handler } from '@/documents/editor/header-rows'
+import { sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { flattenEnums, type SaveReply } from '@/documents/editor/voucher-protocol'
+import { LinePopup, quantity } from '@/documents/goods/line-popup'
+import { ask } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { smallUnits, sum } from '@/rules/amounts'
+import { locationMark } from '@/rules/locations'
+
+const given = (label: string, field: keyof VoucherHeader, more: Partial<HeaderRow> = {}): HeaderRow => ({
+  ...{ label, field, must: true, enabled: () => false },
+  ...more,
+})
+
+const marks: Record<string, readonly [string, string]> = {
+  NO: ['等待验收', 'var(--warning)'],
+  RECHECK: ['待复审', 'var(--warning)'],
+  FINISH: ['已验收', 'var(--good)'],
+}
+
+/** A store takes in what its centre has sent: the delivery is approved, and has a state of its own for this. */
+export default class Acceptance extends DocumentEditMixin {
+  override readonly nextLabel = '下一步： 录入单据明细'
+  override readonly titleList = ['商品信息/验收数量', '', '配送数量'] as const
+  override readonly buttons = ['保存', '验收'] as const
+  override readonly approves = 'check'
+  override readonly hidesScanner = true
+  override readonly showsDate = true
+  override readonly authorityClean = false
+  protected override readonly sending = { NOAUDIT: '加载中', AUDIT: '验收中...' }
+
+  readonly headerRows = [
+    given('要货申请单', 'applyVouchers', {
+      must: false,
+      value: ({ form }) =>
+        sourcesIn(form.applyVouchers)
+          .map(({ no }) => no)
+          .join('\n'),
+    }),
+    given('配送中心', 'centreName'),
+    given('配送仓库', 'centreWarehouseName'),
+    given('要货门店', 'merchantName'),
+    given('要货仓库', 'warehouseName', { mark: ({ form }) => locationMark(form.locationManage) }),
+    handler(),
+    costs,
+    attachments,
+  ]
+  readonly nextChecks: readonly Check[] = [
+    ['centreId', '请选择配送中心'],
+    ['merchantId', '请选择要货门店'],
+    ['warehouseId', '请选择要货仓库'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks = []
+
+  override get mark() {
+    return marks[this.form.confirmState ?? '']
+  }
+  protected override isClosed({ confirmState }: VoucherHeader) {
+    return confirmState !== 'NO'
+  }
+
+  /** What was sent counts as what came, until the store has said otherwise. */
+  protected override initFormTable() {
+    if (this.form.confirmState !== 'NO' || toNumber(this.form.confirmCount) !== 0) return
+    this.tableData = this.tableData.map(line => ({ ...line, confirmCount: line.count, confirmAmount: line.amount }))
+  }
+
+  // ---- saving, and finishing what was saved ----
+
+  protected override extras() {
+    const { state, orderTime, applyVouchers } = this.form
+    return {
+      state,
+      orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00'),
+      applyVouchers: sourcesText(sourcesIn(applyVouchers)),
+    }
+  }
+  protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
+    if (await ask(action === 'AUDIT' ? '是否确认验收？' : '是否确认保存？')) await this.sendForm(action, body)
+  }
+  protected override post(action: Action, body: VoucherSaveBody): Promise<SaveReply> {
+    if (action === 'NOAUDIT') return $http.postJSON(`${this.httpPrefix}/confirmSave`, { ...body })
+    const { selectId: id, voucherType } = this
+    return $http.post(`${this.httpPrefix}/${id}/confirm`, { id, voucherType, status: 'AUDIT' })
+  }
+  /** What was typed stays as it is: a load would put what was sent in the place of quantities of 0. */
+  protected override async accepted({ content, message }: SaveReply, action: Action) {
+    if (action === 'AUDIT') {
+      this.show = true
+      if (content?.voucher) this.form = flattenEnums(content.voucher)
+    }
+    this.happened('saved')
+    toast(action === 'AUDIT' ? '验收成功' : message || '保存成功')
+    return true
+  }
+
+  // ---- lines ----
+
+  override mayDelete() {
+    return false
+  }
+  override lineFigures({ count, confirmCount, ratio }: GoodsLine) {
+    const both = (value: unknown) => `${countFormat(value)}（${countFormat(smallUnits(value, ratio))}）`
+    return [both(confirmCount), '', both(count)] as const
+  }
+  override lineUnit() {
+    return ''
+  }
+  override get totals() {
+    return [{ label: '数量合计', text: countFormat(sum(this.tableData, line => toNumber(line.confirmCount))) }]
+  }
+
+  control(operation: LineOperation) {
+    return new AcceptedLine(this, operation)
+  }
+}
+
+/** The store counts; what the delivery costs stays the centre's word. */
+class AcceptedLine extends LinePopup<Acceptance> {
+  readonly title = '设定验收数量'
+  override readonly needsDate = true
+
+  fields() {
+    const { count, confirmCount, ratio } = this.goodMsg
+    const pieces = (value: unknown) => () => countFormat(smallUnits(value, ratio))
+    return [
+      quantity('count', '要货数量', false),
+      quantity('confirmCount', '验收数量'),
+      { ...quantity('totalCount', '要货数量（小单位）', false), show: pieces(count) },
+      { ...quantity('totalCheckCount', '验收数量（小单位）', false), show: pieces(confirmCount) },
+    ]
+  }
+}

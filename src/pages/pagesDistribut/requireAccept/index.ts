@@ -1,0 +1,60 @@
+import { amountFormat, countFormat } from '@/common/number-format'
+import { keyOf } from '@/common/voucher'
+import { sourcesIn } from '@/documents/editor/source-documents'
+import { amountTotal, countTotal, type ListKind, viewButton } from '@/documents/list/document-list'
+import { place } from '@/lists/card-rows'
+import { optionField, warehouseField } from '@/select-model/search-fields'
+import { accepted, centrePlace, centreWarehouseField, reconciled, settled } from '../delivery-list'
+import { centreField, storeField } from '../search'
+
+const states = [
+  { text: '未验收', value: 'NO' },
+  { text: '待复审', value: 'RECHECK' },
+  { text: '已验收', value: 'FINISH' },
+]
+
+export default {
+  title: '配送单验收',
+  heading: '要货验收管理',
+  voucherType: 'SL_DELIVERY',
+  priceKind: 'DELIVERY_PRICE',
+  noCreate: true,
+  filters: { state: 'AUDIT', type: 'REQUIRE' },
+  fields: [
+    { key: 'no', placeholder: '请输入配送编号' },
+    { ...centreField, folded: true },
+    centreWarehouseField,
+    { ...storeField('要货门店'), folded: false },
+    warehouseField('要货仓库'),
+    optionField('验收状态', states, { placeholder: '请输入验收状态', name: 'confirmState' }),
+  ],
+  states: [],
+  rows: [
+    { label: '要货单号', text: row => sourcesIn(row.applyVouchers)[0]?.no },
+    centrePlace,
+    place('配送门店'),
+    {
+      label: '单据',
+      text: (row, kind) => `${countFormat(row.count)} （${amountFormat(row.amount, kind)}）`,
+      strong: true,
+    },
+    {
+      label: '验收',
+      text: (row, kind) => `${countFormat(row.confirmCount)} （${amountFormat(row.confirmAmount, kind)}）`,
+      strong: true,
+    },
+    reconciled,
+    settled('已结算'),
+    accepted,
+  ],
+  totals: [countTotal('数量'), amountTotal('金额')],
+  buttons: [
+    viewButton,
+    {
+      text: '验收',
+      code: 'check',
+      shown: row => keyOf(row.confirmState) === 'NO',
+      run: (page, row) => page.addInventory(row.id),
+    },
+  ],
+} satisfies ListKind
