@@ -110,7 +110,10 @@ function summed(lines: readonly Row[], { centreWarehouseId, warehouseId }: Row):
   for (const { goodsItemId, count } of lines) counts.set(goodsItemId, (counts.get(goodsItemId) ?? 0) + Number(count))
   return [...counts].map(([goodsItemId, count]) => {
     const goods = findGoodsItem(goodsItemId)!
-    const line = makeLine({ goodsItemId, count }, { warehouseId: centreWarehouseId })
+    const { locationId, locationName, locationNo, ...line } = makeLine(
+      { goodsItemId, count },
+      { warehouseId: centreWarehouseId },
+    )
     const price = Number(line.deliveryPrice)
     const amount = Number((price * count).toFixed(2))
     return { ...line, price, amount, merchantStockCount: stockCount(goods, warehouseId) }

@@ -66,7 +66,7 @@ export class DocumentSteps {
     await this.page.goBack()
     await this.page.goBack()
     await this.page.getByRole('button', { name: '查看' }).first().click()
-    await this.button('查看单据明细').click()
+    await this.button(/单据明细$/).click()
     await expect(this.button('保存单据')).toBeHidden()
   }
 }

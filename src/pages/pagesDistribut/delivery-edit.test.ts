@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import { overlay } from '@/platform/overlay'
+import { SelectDocuments, SelectMerchant, SelectWarehouse } from '@/select-model'
+import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+
+const desk = useDesk()
+
+const store = { centreId: '101', merchantId: '111', warehouseId: '1111' }
+const line: GoodsLine = { goodsItemId: '1053', count: 3 }
+const request = async (voucherType = 'SL_REQUIRE_APPLY', voucher = {}) => {
+  const kept = { ...store, state: 'AUDIT', hasNoDelivery: true, ...voucher }
+  const { id, no } = await desk.order('document', { voucherType, voucher: kept, details: [line] })
+  return { ...store, id: String(id), no: String(no), centreName: '城北配送中心' }
+}
+const choose = (page: DocumentEditMixin, label: string) =>
+  page.selectDkRow(page.headerRows.find(row => row.label === label)!)
+
+async function ordered(...requests: object[]): Promise<DocumentEditMixin> {
+  const page = await openEditor('pagesDistribut/distributionOrders')
+  await page.init()
+  await Promise.all([choose(page, '要货单'), answer(SelectDocuments, requests)])
+  return page
+}
+
+test('requests bring their parties and summed goods; one that was delivered meanwhile brings nothing', async () => {
+  const [first, second] = [await request(), await request()]
+  const page = await ordered(first, second)
+  expect(page.form).toMatchObject({ centreId: '101', merchantId: '111', warehouseId: '1111' })
+  expect(page.tableData).toMatchObject([{ count: 6, applyCount: 6 }])
+  const before = { ...page.form }
+
+  const taken = await request('SL_REQUIRE_APPLY', { hasNoDelivery: false })
+  await Promise.all([choose(page, '要货单'), answer(SelectDocuments, [taken])])
+  expect([overlay.toast, page.form, page.tableData.length]).toEqual([`申请单【${taken.no}】已被处理`, before, 1])
+})
+
+test('another centre takes store, warehouses, goods and requests along; its warehouse reads the goods anew', async () => {
+  const page = await ordered(await request())
+  const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }
+  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse)])
+  expect([page.checkBatch(), page.locationSides().length]).toEqual([true, 1])
+  page.editGood(0, { ...page.tableData[0], count: '2' })
+  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse), say(false)])
+  expect(page.tableData[0]?.count).toBe('2')
+
+  await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' }), say(true)])
+  const { centreId, centreWarehouseId, merchantId, warehouseId, applyVouchers } = page.form
+  expect([centreId, centreWarehouseId, merchantId, warehouseId, applyVouchers]).toEqual(['102', '', '', '', ''])
+  expect(page.tableData).toEqual([])
+})
+
+test('a return goes on with the request that was handed over, and its lines stay', async () => {
+  const row = await request('SL_REFUND_APPLY', { warehouseId: '1114' })
+  const data = JSON.stringify({ ...row, warehouseId: '1114', warehouseName: '周转仓' })
+  const page = await openEditor('pagesDistribut/backDistributionOrders', { data })
+  await page.init()
+  expect(page.form).toMatchObject({ merchantId: '111', warehouseId: '1114', locationManage: 2, hasBatch: true })
+  expect([page.tableData.length, page.mayDelete(page.tableData[0]!)]).toEqual([1, false])
+  page.editGood(0, { ...page.tableData[0], merchantStockCount: 1, batchNo: 'P1' })
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')
+
+  const broken = await openEditor('pagesDistribut/backDistributionOrders', { data: '{"id":' })
+  expect([await broken.init(), broken.tableData]).toEqual([true, []])
+})
+
+test('what came stays apart from what was sent, and an opened line keeps what was entered', async () => {
+  const { id } = await desk.order('document', {
+    voucherType: 'SL_DELIVERY',
+    voucher: { ...store, centreWarehouseId: '1011', state: 'AUDIT', confirmState: 'NO', purchaseId: '3001' },
+    details: [{ ...line, price: 2, amount: 6, productTime: '2026-12-01' }],
+  })
+  const page = await openEditor('pagesDistribut/requireAccept', { id: String(id) })
+  await page.init()
+  for (const [typed, shown] of [
+    ['0', '0'],
+    ['', '0'],
+  ] as const) {
+    const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
+    popup.start()
+    await typeInto(popup, 'confirmCount', typed, 'enter')
+    expect(page.tableData[0]).toMatchObject({ count: 3, confirmCount: shown, price: 2, amount: 6 })
+  }
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  expect([page.state, page.tableData[0]?.confirmCount]).toEqual(['2', '0'])
+  await page.apply({ header: { purchaseId: '3002' } })
+  expect(page.state).toBe('1')
+
+  await desk.order('on', { path: '/confirm', method: 'POST', drop: true, times: 2 })
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  expect(page.state).toBe('1')
+})
