@@ -244,8 +244,21 @@ export const documentTypes: Record<string, DocumentType> = {
   },
 
   // Between a centre and its stores
-  SL_REQUIRE_APPLY: { prefix: 'YH', example: fromCentre, audited: { hasNoDelivery: true } },
-  SL_REFUND_APPLY: { prefix: 'TS', example: fromCentre, audited: { hasNoDelivery: true } },
+  SL_REQUIRE_APPLY: {
+    prefix: 'YH',
+    header: now => ({ applyType: '0', validTime: dayText(addDays(now, 3)) }),
+    example: (n, now, merchantId) => ({
+      ...fromCentre(n, now, merchantId),
+      platform: pick(['PC', 'XCX', 'VOUCHER'], n),
+    }),
+    audited: { hasNoDelivery: true },
+  },
+  SL_REFUND_APPLY: {
+    prefix: 'TS',
+    header: now => ({ validTime: dayText(addDays(now, 3)) }),
+    example: (n, now, merchantId) => ({ ...fromCentre(n, now, merchantId), platform: pick(['PC', 'XCX'], n) }),
+    audited: { hasNoDelivery: true },
+  },
   SL_DELIVERY: {
     prefix: 'PS',
     settings: {

@@ -384,13 +384,14 @@ const locationFields = (one: Goods, warehouseId: unknown, prefix = '') => {
 /** A goods as a document's warehouse and supplier see it: with stock, location and "does this supplier have it". */
 export function goodsRow(
   one: Goods,
-  where: { warehouseId?: unknown; warehouseInId?: unknown; supplierId?: unknown },
+  where: { warehouseId?: unknown; warehouseInId?: unknown; supplierId?: unknown; centreId?: unknown },
 ): Row {
   const count = stockCount(one, where.warehouseId)
   return {
     ...one,
     stockCount: count,
     sysStockCount: count,
+    ...(where.centreId ? { centreCount: stockCount(one, `${where.centreId}1`) } : {}),
     hasSupplierGoods: !where.supplierId || one.supplierIds.includes(String(where.supplierId)),
     ...(where.warehouseInId
       ? { ...locationFields(one, where.warehouseInId), ...locationFields(one, where.warehouseId, 'out') }

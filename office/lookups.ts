@@ -56,6 +56,11 @@ const locationPage = (query: Row, warehouseId: unknown) => {
 }
 
 export const lookupRoutes: Routes = {
+  /** The centre in the north holds its stores to what it has; the one in the south takes every request. */
+  'GET delivery/deliverySchemes/getMerchantCanRequire': ({ call: { params } }) => ({
+    scheme: { settings: JSON.stringify({ validStockCountSubmitRequireOrder: params.centreId !== '101' }) },
+  }),
+
   'GET organization/branchs/getOrganizations': ({ call: { params } }) =>
     paged(
       organisations.filter(

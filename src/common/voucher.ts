@@ -137,6 +137,10 @@ export interface VoucherHeader extends Place, BatchChoice, Sided<'centre', Place
   confirmState?: string
   confirmCount?: Numeric
   deliverer?: string
+  /** How urgent a store's request is, and the last day on which it counts. */
+  applyType?: string
+  applyTypeText?: string
+  validTime?: string
   freightAmountYuan?: string
   orderTime?: string
   paymentTime?: string
@@ -269,6 +273,8 @@ export interface GoodsLine
   confirmCount?: Numeric
   confirmAmount?: Numeric
   totalCheckCount?: Numeric
+  /** How many of the goods the centre can deliver, or takes back. */
+  centreCount?: Numeric
   /** How many of the goods the store has. */
   merchantStockCount?: Numeric
   /** By how many hundredths the delivery price lies above the centre's own. */

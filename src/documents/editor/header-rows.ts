@@ -79,12 +79,14 @@ interface Switch {
   always?: readonly Field[]
   /** Another one is taken like the first: nothing hangs on it. */
   free?: boolean
+  /** Nothing is asked where there are no lines to lose. */
+  quiet?: boolean
 }
 
 /** The document's organisation. Another one clears the lines and `clears`, after a question. */
 export function organisation(
   label: string,
-  { clears = [...warehouseFields, ...handlerFields], ask = ASK_ORGANISATION, always = [], free }: Switch = {},
+  { clears = [...warehouseFields, ...handlerFields], ask = ASK_ORGANISATION, always = [], free, quiet }: Switch = {},
   party: Party = { id: 'merchantId', name: 'merchantName', offered: () => ({ superiorOrg: 2 }) },
 ): HeaderRow {
   const { id, name, after, offered } = party
@@ -99,7 +101,11 @@ export function organisation(
       const taken = { [id]: row.id, [name]: row.name }
       const other = !free && page.form[id] && page.form[id] !== row.id
       return other
-        ? { ask, lines: [], header: { ...emptied(...clears), ...taken } }
+        ? {
+            ask: !(quiet && page.tableData.length === 0) && ask,
+            lines: [],
+            header: { ...emptied(...clears), ...taken },
+          }
         : { header: { ...emptied(...always), ...taken } }
     },
   }

@@ -1,0 +1,59 @@
+import { money, toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import type { HeaderRow } from '@/documents/editor/header-rows'
+import { quantity } from '@/documents/goods/line-popup'
+import { open } from '@/platform/dialogs'
+import { isMissing } from '@/rules/amounts'
+import { SelectCustomer } from '@/select-model'
+import { RequestEditMixin, RequestLine, requestChecks, requestRows } from '../request-edit'
+
+const urgencies = [
+  { value: '0', text: '普通要货' },
+  { value: '1', text: '紧急要货' },
+]
+
+const urgency: HeaderRow = {
+  label: '要货等级',
+  field: 'applyTypeText',
+  must: true,
+  async pick() {
+    const option = await open(SelectCustomer, { title: '要货等级', valueList: urgencies })
+    return option && { header: { applyType: option.value, applyTypeText: option.text } }
+  },
+}
+
+/** What a store asks its distribution centre to send. */
+export default class Requisition extends RequestEditMixin {
+  readonly word = '要货'
+  override readonly zeroTitle = this.word
+  readonly startsFree = true
+  override readonly titleList = ['商品信息/要货数量', '', '要货数量（小单位）'] as const
+  readonly headerRows = requestRows(this.word, [urgency])
+  readonly saveChecks = requestChecks(this.word)
+  readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
+
+  protected override initFormTable() {
+    const { applyType } = this.form
+    this.form.applyTypeText = urgencies[toNumber(applyType) === 1 ? 1 : 0]?.text
+  }
+
+  /** A centre that has none left says nothing of what it will have tomorrow. */
+  protected limit({ centreCount }: GoodsLine) {
+    return toNumber(centreCount) || undefined
+  }
+
+  control(operation: LineOperation) {
+    return new RequisitionLine(this, operation)
+  }
+}
+
+class RequisitionLine extends RequestLine {
+  override fields() {
+    const most = {
+      ...quantity('centreCount', '要货上限', false),
+      show: (count: unknown) => (isMissing(count) ? '--' : money(count)),
+    }
+    return [...super.fields().slice(0, 1), most]
+  }
+}

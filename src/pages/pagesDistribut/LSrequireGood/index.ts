@@ -1,0 +1,9 @@
+import type { ListKind } from '@/documents/list/document-list'
+import { requestList } from '../request-list'
+
+export default {
+  ...requestList('要货'),
+  title: '门店要货单',
+  voucherType: 'SL_REQUIRE_APPLY',
+  filters: { type: 'REQUIRE' },
+} satisfies ListKind

@@ -1,0 +1,28 @@
+import { toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import { isMissing } from '@/rules/amounts'
+import { RequestEditMixin, RequestLine, requestChecks, requestRows } from '../request-edit'
+
+/** What a store wants its distribution centre to take back. */
+export default class ReturnRequest extends RequestEditMixin {
+  readonly word = '退货'
+  override readonly zeroTitle = this.word
+  readonly startsFree = false
+  override readonly titleList = ['商品信息/退货数量', '', '退货数量（小单位）'] as const
+  readonly headerRows = requestRows(this.word)
+  readonly saveChecks = requestChecks(this.word)
+  readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
+
+  override get number() {
+    return this.form.no || 'YH00000000000000000'
+  }
+
+  protected limit({ centreCount }: GoodsLine) {
+    return isMissing(centreCount) ? undefined : toNumber(centreCount)
+  }
+
+  control(operation: LineOperation) {
+    return new RequestLine(this, operation)
+  }
+}

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
+import { overlay } from '@/platform/overlay'
+import { SelectMerchant } from '@/select-model'
+import { answer, openEditor, say, useDesk } from '@/testing/desk'
+import type { RequestEditMixin } from './request-edit'
+
+const desk = useDesk()
+
+const header = { centreId: '101', merchantId: '111', warehouseId: '1111', purchaseId: '3001' }
+const scheme = 'getMerchantCanRequire'
+const free = (allowed: unknown) => ({
+  status: 2000,
+  content: { scheme: { settings: JSON.stringify({ validStockCountSubmitRequireOrder: allowed }) } },
+})
+
+async function asked(family: string, line: GoodsLine, reply?: object): Promise<[string, string]> {
+  if (reply) await desk.order('on', { path: scheme, ...reply })
+  const page = await openEditor<RequestEditMixin>(`pagesDistribut/${family}`)
+  await page.init()
+  await page.apply({ header, lines: [{ goodsId: '1', name: '饼干', ...line }] })
+  overlay.toast = ''
+  await page.saveOrder('NOAUDIT')
+  return [overlay.toast, page.state]
+}
+
+const tooMany = (word: string) => [`请检查单据，${word}数量不能大于可配送数量！`, '1']
+const saved = ['保存成功', '2']
+test.each<[string, string, GoodsLine, object | undefined, string[]]>([
+  ['more than the centre has', 'LSrequireGood', { count: 5, centreCount: 3 }, undefined, tooMany('要货')],
+  ['as many as it has', 'LSrequireGood', { count: 3, centreCount: 3 }, undefined, saved],
+  ['it has none: tomorrow it may', 'LSrequireGood', { count: 5, centreCount: 0 }, undefined, saved],
+  ['a scheme without limits', 'LSrequireGood', { count: 5, centreCount: 3 }, { reply: free(true) }, saved],
+  ['a late scheme is waited for', 'LSrequireGood', { count: 5, centreCount: 3 }, { delay: 100 }, tooMany('要货')],
+  ['no scheme, no limit', 'LSrequireGood', { count: 5, centreCount: 3 }, { refuse: true }, saved],
+  ['it takes none back', 'backRequireGood', { count: 1, centreCount: 0 }, undefined, tooMany('退货')],
+  ['a return without a limit', 'backRequireGood', { count: 1 }, undefined, saved],
+  [
+    'no scheme: returns stay limited',
+    'backRequireGood',
+    { count: 4, centreCount: 2 },
+    { refuse: true },
+    tooMany('退货'),
+  ],
+])('%s', async (_, family, line, reply, expected) => expect(await asked(family, line, reply)).toEqual(expected))
+
+test('the limit stops a line on Enter; another centre takes the store, its goods and its scheme along', async () => {
+  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  await page.init()
+  await page.apply({ header })
+  const line = { goodsId: '1', name: '饼干', count: '5', centreCount: 3 }
+  // a save waits for the scheme
+  await page.saveOrder('NOAUDIT')
+  expect(await page.confirmEdit(line, -1)).toBe(false)
+  expect(overlay.toast).toBe('要货数量不能大于可配送数量！')
+  await page.confirmEdit({ ...line, count: '3' }, -1)
+
+  const pick = (id: string) =>
+    Promise.all([page.selectDkRow(page.headerRows[0]!), answer(SelectMerchant, { id, name: '中心' })])
+  await pick('101')
+  expect([page.tableData.length, page.form.merchantId]).toEqual([1, '111'])
+  await Promise.all([pick('102'), say(true)])
+  expect([page.tableData.length, page.form.merchantId, page.form.warehouseId]).toEqual([0, '', ''])
+  await pick('101')
+  expect(page.form.centreId).toBe('101')
+})

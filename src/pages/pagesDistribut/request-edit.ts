@@ -1,0 +1,158 @@
+import { DateHelper } from '@/common/date-helper'
+import { $http, settled } from '@/common/http'
+import { countFormat, money, toNumber } from '@/common/number-format'
+import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
+import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import {
+  centre,
+  date,
+  type HeaderRow,
+  handler,
+  organisation,
+  shownOnly,
+  storeOf,
+  warehouse,
+  warehouseFields,
+} from '@/documents/editor/header-rows'
+import type { Happening } from '@/documents/editor/voucher-protocol'
+import { LinePopup, quantity } from '@/documents/goods/line-popup'
+import { parseJson } from '@/platform/storage'
+import { smallUnits } from '@/rules/amounts'
+
+/** The editor in which a store asks its centre for something: to send goods, or to take them back. */
+export abstract class RequestEditMixin extends DocumentEditMixin {
+  /** "要货" or "退货" */
+  abstract readonly word: string
+  /** Whether a quantity may exceed what the centre can do, as long as its delivery scheme hasn't said so. */
+  abstract readonly startsFree: boolean
+  /** How much of a goods the centre can do; nothing where that has no limit. */
+  protected abstract limit(line: GoodsLine): number | undefined
+
+  override readonly nextLabel = '下一步： 录入单据明细'
+  override readonly authorityClean = false
+  override readonly searchForm = {
+    hasDelivery: true,
+    hasManageStock: true,
+    returnDelivery: true,
+    returnStock: true,
+    bigType: '0',
+  }
+
+  protected override lookupScope() {
+    return { ...super.lookupScope(), 'page.size': 1 }
+  }
+  override pickerOptions() {
+    return { goodsType: 'distribut' }
+  }
+  /** What is only asked for lies nowhere yet. */
+  override locationSides() {
+    return []
+  }
+
+  // ---- the centre's delivery scheme ----
+
+  private unlimited: boolean | undefined
+  private scheme: Promise<void> | undefined
+
+  /** Reads what the centre allows this store. The answer for an earlier choice says nothing of this one. */
+  private readScheme(): void {
+    const { centreId, merchantId } = this.form
+    this.unlimited = undefined
+    if (!centreId || !merchantId) return
+    const query = { voucherType: this.voucherType, centreId, merchantId }
+    type Scheme = { scheme?: { settings?: string } }
+    const reading = settled($http.get<Scheme>('delivery/deliverySchemes/getMerchantCanRequire', query)).then(reply => {
+      const settings = reply?.status === 2000 ? reply.content?.scheme?.settings : undefined
+      const rules = parseJson<{ validStockCountSubmitRequireOrder?: unknown }>(settings)
+      if (rules && this.scheme === reading) this.unlimited = Boolean(rules.validStockCountSubmitRequireOrder)
+    })
+    this.scheme = reading
+  }
+
+  override async init(happening?: Happening) {
+    const loaded = await super.init(happening)
+    if (loaded && this.selectId && !this.readonly) this.readScheme()
+    return loaded
+  }
+
+  override async apply(change: Change) {
+    const { centreId, merchantId } = this.form
+    const applied = await super.apply(change)
+    if (centreId !== this.form.centreId || merchantId !== this.form.merchantId) this.readScheme()
+    return applied
+  }
+
+  private exceeds(line: GoodsLine): boolean {
+    const limit = this.limit(line)
+    return !(this.unlimited ?? this.startsFree) && limit !== undefined && toNumber(line.count) > limit
+  }
+
+  protected override refuseLine(line: GoodsLine) {
+    return this.exceeds(line) ? `${this.word}数量不能大于可配送数量！` : super.refuseLine(line)
+  }
+  protected override refuseSave(line: GoodsLine) {
+    return this.exceeds(line) ? `请检查单据，${this.word}数量不能大于可配送数量！` : super.refuseSave(line)
+  }
+  /** A scheme that is still on its way is waited for. */
+  override async saveOrder(action: Action) {
+    await this.scheme
+    await super.saveOrder(action)
+  }
+
+  /** A save leaves the document's state to the server. */
+  protected override extras(): Partial<VoucherHeader> {
+    const { state, orderTime } = this.form
+    return { state, orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00') }
+  }
+
+  // ---- lines ----
+
+  override lineFigures({ count, ratio }: GoodsLine) {
+    return [countFormat(count), '', countFormat(smallUnits(count, ratio))] as const
+  }
+  override get totals() {
+    return [{ label: '数量合计', text: countFormat(this.totalCount) }]
+  }
+}
+
+/** Who asks whom, for which warehouse, and until when; `more` stands before the last day. */
+export function requestRows(word: string, more: readonly HeaderRow[] = []): HeaderRow[] {
+  const store = { clears: warehouseFields, ask: '切换门店后会清空商品、仓库,确定切换吗?', quiet: true }
+  const clears = ['merchantId', 'merchantName', ...warehouseFields] as const
+  return [
+    organisation('配送中心', { clears, ask: '切换配送中心将清空单据明细,您确定切换吗?', quiet: true }, centre),
+    organisation(`${word}门店`, store, storeOf('组织机构')),
+    { ...warehouse(`${word}仓库`, 'never'), mark: undefined },
+    ...more,
+    date('有效期至', 'validTime', true),
+    {
+      ...shownOnly('配送状态', 'state'),
+      must: true,
+      value: () => '待配送',
+      shown: ({ form }) => form.state === 'AUDIT',
+    },
+    handler(),
+  ]
+}
+
+export const requestChecks = (word: string): readonly Check[] => [
+  ['centreId', '请选择配送中心'],
+  ['merchantId', `请选择${word}门店`],
+  ['warehouseId', `请选择${word}仓库`],
+]
+
+/** The popup in which the quantity is set, beside what the store has and what the centre can do. */
+export class RequestLine extends LinePopup<RequestEditMixin> {
+  readonly title = `设定${this.page.word}数量`
+
+  fields() {
+    const { count, ratio } = this.goodMsg
+    const { word } = this.page
+    const small = quantity('totalCount', `${word}数量（小单位）`, false)
+    return [quantity('count', `${word}数量`), { ...small, show: () => countFormat(smallUnits(count, ratio)) }]
+  }
+
+  override choices() {
+    return [{ label: '库存数量', text: money(this.goodMsg.stockCount) }]
+  }
+}

@@ -1,0 +1,25 @@
+import { amountTotal, audited, countTotal, noAudit, voided } from '@/documents/list/document-list'
+import { countAndAmount, field, place } from '@/lists/card-rows'
+import { documentNo, optionField, warehouseField } from '@/select-model/search-fields'
+import { centreField, storeField } from './search'
+
+const platforms = [
+  { text: '管理后台', value: 'PC' },
+  { text: '手机助手', value: 'XCX' },
+  { text: '单据生成', value: 'VOUCHER' },
+]
+
+/** What the lists of a store's requests have in common; "要货" or "退货" names what it asks for. */
+export const requestList = (word: string) => ({
+  priceKind: 'DELIVERY_PRICE' as const,
+  fields: [
+    documentNo(),
+    centreField,
+    storeField(`${word}门店`),
+    warehouseField(`${word}仓库`, { title: `${word}仓库` }),
+    optionField('单据来源', platforms, { name: 'platform' }),
+  ],
+  states: [noAudit, audited, voided],
+  rows: [place(`${word}门店`), field('配送中心', 'centreName'), countAndAmount()],
+  totals: [countTotal('数量'), amountTotal('金额')],
+})
