@@ -122,7 +122,7 @@ const warehouseKinds = [
   { name: '门店仓', locationManage: 0, hasBatch: false, batchOutWay: FIRST_IN, hasTake: true },
   { name: '货架仓', locationManage: 1, hasBatch: false, batchOutWay: FIRST_IN, hasTake: false },
   { name: '冷藏仓', locationManage: 0, hasBatch: true, batchOutWay: FREE_BATCH, hasTake: false },
-  { name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: FREE_BATCH, hasTake: false },
+  { name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: FREE_BATCH, hasTake: true },
 ] as const
 
 export const warehouses: readonly Warehouse[] = organisations.flatMap(org => [

@@ -20,16 +20,16 @@ import { orderedTone, sum } from '@/rules/amounts'
 
 /** A sale whose goods wait for their buyer. */
 interface SoldGoods {
-  order: { id: string; billNo: string; remark?: string; saleTime?: DateValue; voucherType?: Enumerated | string }
+  order?: { id: string; billNo: string; remark?: string; saleTime?: DateValue; voucherType?: Enumerated | string }
   /** Each with the quantity sold, and with how much of it may still be handed out. */
-  details: (GoodsLine & { takeCount?: GoodsLine['count'] })[]
+  details?: (GoodsLine & { takeCount?: GoodsLine['count'] })[]
 }
 
 class PickUpLine extends LinePopup {
   readonly title = '设定提货数量'
 
   fields() {
-    return [quantity('count', '提货数量'), quantity('saleCount', '销售数量', false)]
+    return [quantity('saleCount', '销售数量', false), quantity('count', '提货数量')]
   }
 
   protected override refusal() {
@@ -92,7 +92,10 @@ export default class PickUp extends DocumentEditMixin {
   private async sold(takeCode: string) {
     const { merchantId } = this.form
     const found = await read<SoldGoods>('report/order/queryOrderByTakeCode', { merchantId, takeCode })
-    if (!found) return undefined
+    if (!found?.order || !found.details) {
+      if (found) toast('查询失败')
+      return undefined
+    }
     const { order, details } = found
     return {
       header: {
@@ -123,7 +126,7 @@ export default class PickUp extends DocumentEditMixin {
     const { code } = this
     if (!this.readonly && code && (code !== this.form.takeCode || this.tableData.length === 0)) {
       await this.find()
-      if (code !== this.form.takeCode) return
+      if (code !== this.form.takeCode || this.tableData.length === 0) return
     }
     super.goAdd()
   }
