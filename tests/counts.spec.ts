@@ -32,6 +32,28 @@ test('quick count: scan, number, Enter; a goods met again is counted on in its l
   await expect(document.text('数量：125.000')).toBeVisible()
 })
 
+test('a code that comes while the last goods opens is taken whole', async ({ page, office }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('快速盘点')
+  await document.pick('盘点机构', '选择组织机构', '人民路店')
+  await document.pick('盘点仓库', '选择仓库', '门店仓', true)
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+
+  await office('on', { path: 'selectGoods', delay: 500 })
+  await document.scan('6901100000003')
+  await page.keyboard.type(BISCUIT.slice(0, 6))
+  const popup = document.sheet('设定盘点数量')
+  await expect(popup).toContainText('100001')
+  await page.keyboard.type(BISCUIT.slice(6))
+  await page.keyboard.press('Enter')
+  await document.enter()
+  await expect(popup).toContainText('100003')
+  const requests = (await office('log')) as { path: string; query: { code?: string } }[]
+  expect(requests.filter(({ path }) => path.endsWith('selectGoods')).map(({ query }) => query.code)).toContain(BISCUIT)
+})
+
 test('count for a plan: what was counted before comes along, what was not is left out of the approval', async ({
   page,
 }) => {
