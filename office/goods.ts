@@ -364,14 +364,28 @@ export function locations(warehouseId: unknown, goodsId?: unknown): Row[] {
       warehouseName: warehouse.name,
       merchantId: warehouse.orgId,
       merchantName: warehouse.orgName,
+      locationManage: warehouse.locationManage,
+      areaName: `${'一二三四五'[Math.floor((n - 1) / 10)]}区`,
       state: option('NORMAL', '正常'),
       goodsId: holds ? one.goodsId : '',
+      goodsNo: holds ? one.no : '',
+      goodsCode: holds ? one.code : '',
       goodsName: holds ? one.name : '',
       count: !holds ? 0 : n === home ? Math.ceil(stock / 2) : stock - Math.ceil(stock / 2),
     }
   }
   const all = Array.from({ length: LOCATIONS }, (_, i) => place(i + 1))
   return all.sort((a, b) => Number(b.goodsId !== '') - Number(a.goodsId !== ''))
+}
+
+/** What lies where: the locations of the goods asked for, else every location with one of the goods that it holds. */
+export function storage(warehouseId: unknown, wanted?: readonly Goods[]): Row[] {
+  if (wanted) return wanted.flatMap(one => locations(warehouseId, one.goodsId).filter(row => row.goodsId !== ''))
+  const held = new Map(goods.map(one => [location(warehouseId, locationOf(one, warehouseId)).id, one]))
+  return locations(warehouseId).map(row => {
+    const one = held.get(String(row.id))
+    return one ? (locations(warehouseId, one.goodsId).find(({ id }) => id === row.id) ?? row) : row
+  })
 }
 
 const locationFields = (one: Goods, warehouseId: unknown, prefix = '') => {

@@ -10,6 +10,7 @@ import {
   locations,
   searchGoods,
   stockCount,
+  storage,
 } from './goods.ts'
 import { Refusal, type Row } from './http.ts'
 import {
@@ -47,12 +48,25 @@ const staffPage = (staff: typeof employees, query: Row) =>
     query,
   )
 
-const locationPage = (query: Row, warehouseId: unknown) => {
+const locationPage = (rows: readonly Row[], query: Row) => {
   const word = query.keyword ?? query.code ?? query['search.s.no_like,s.name_like']
   return paged(
-    locations(warehouseId, query.goodsId).filter(one => named(word, one)),
+    rows.filter(one => named(word, one)),
     query,
   )
+}
+
+const round = (value: number) => Number(value.toFixed(2))
+
+/** What there is of each goods, in one warehouse or in all that the user's organisation has. */
+function stocks(query: Row, orgId: string): Row[] {
+  const places = warehouses.filter(one => (query.warehouseId ? one.id === query.warehouseId : one.orgId === orgId))
+  return searchGoods(query).map(one => {
+    const count = places.reduce((sum, { id }) => sum + stockCount(one, id), 0)
+    const amount = round(count * one.stockCost)
+    const supplierName = findSupplier(one.supplierIds[0])?.name
+    return { ...one, supplierName, count, cost: one.stockCost, amount, noTaxAmount: round(amount / 1.13) }
+  })
 }
 
 export const lookupRoutes: Routes = {
@@ -172,7 +186,27 @@ export const lookupRoutes: Routes = {
     return one ? batches(one, params.warehouseId, desk.now()) : []
   },
   'GET base/warehouseStorageSpaces/getGoodsStorageSpaces': ({ call: { params } }) =>
-    locationPage(params, params.warehouseId),
-  'GET base/warehouseStorageSpaces': ({ call: { params } }) =>
-    locationPage(params, params['search.s.warehouse_id_eq'] ?? params.warehouseId),
+    locationPage(locations(params.warehouseId, params.goodsId), params),
+  'GET base/warehouseStorageSpaces': ({ call: { params } }) => {
+    const { goodsId, goodsName, 'search.s.merchant_id_eq': orgId, 'search.s.warehouse_id_eq': warehouseId } = params
+    const wanted = goodsId ? [findGoods(goodsId)!] : goodsName ? searchGoods({ word: goodsName }) : undefined
+    const places = warehouses.filter(
+      one => (!warehouseId || one.id === warehouseId) && (!orgId || one.orgId === orgId) && one.locationManage,
+    )
+    return locationPage(
+      places.flatMap(({ id }) => storage(id, wanted)),
+      params,
+    )
+  },
+  'GET base/warehouseStorageSpaces/queryStorageGoods': ({ call: { params } }) =>
+    paged(
+      searchGoods(params).map(one => goodsRow(one, params)),
+      params,
+    ),
+  'GET stock/stocks': ({ call: { params }, user }) => {
+    const rows = stocks(params, user.orgId)
+    const total = (key: string) => round(rows.reduce((sum, row) => sum + Number(row[key]), 0))
+    const sum = { count: total('count'), amount: total('amount'), noTaxAmount: total('noTaxAmount') }
+    return { ...paged(rows, params), addition: { sum } }
+  },
 }

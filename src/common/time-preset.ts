@@ -9,6 +9,8 @@ export interface DateRange {
 /** Choices of a range by their number: 0 to 6 count from today, 7 is the user's own. */
 export const timePresets = ['今天', '昨天', '前天', '近一周', '近一月', '近三月', '近半年', '自定义'] as const
 
+/** No days have been chosen yet. */
+export const ANY_DAY = -1
 export const TODAY = 0
 export const LAST_WEEK = 3
 export const OWN_RANGE = 7

@@ -2,7 +2,8 @@ import { Behaviour, shallow } from '@/common/behaviour'
 import { $http, type PagedContent, type Parameters, reading, settled } from '@/common/http'
 
 /** One page of a list, or the reason why it didn't come. */
-export type PageReply<Row> = { rows: readonly Row[]; total?: number; last?: boolean } | { failure: string }
+export type PageReply<Row> =
+  { rows: readonly Row[]; total?: number; last?: boolean; sums?: Record<string, unknown> } | { failure: string }
 
 /** "loadmore" when another page may be asked for, "nomore" after the last one, "failed" when a page can be tried again. */
 export type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
@@ -13,7 +14,8 @@ export async function requestPage<Row>(path: string, query: Parameters): Promise
   const { status, success, message, content } = reply ?? {}
   if (success !== true && Number(status) !== 2000 && Number(status) !== 200) return { failure: message || '请求失败' }
   const page = Array.isArray(content) ? { content } : content
-  return { rows: Array.isArray(page?.content) ? page.content : [], total: page?.total }
+  const sums = (page as { addition?: { sum?: Record<string, unknown> } } | undefined)?.addition?.sum
+  return { rows: Array.isArray(page?.content) ? page.content : [], total: page?.total, sums }
 }
 
 /** The rows of a reply that may as well be missing. */
@@ -26,6 +28,8 @@ export const rowsOf = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in
 export class PagedList<Row> extends Behaviour {
   rows = shallow<readonly Row[]>([])
   total = 0
+  /** What the whole selection comes to, where the server says so. */
+  sums: Record<string, unknown> | undefined
   status: PagingStatus = 'loadmore'
   /** Why the last page didn't come. */
   failure = ''
@@ -78,6 +82,7 @@ export class PagedList<Row> extends Behaviour {
       return
     }
     this.rows = [...earlier, ...reply.rows]
+    this.sums = reply.sums ?? this.sums
     this.total = reply.total ?? (page === 1 ? 0 : this.total)
     this.page = page
     // a list that isn't paged comes whole, however long it is

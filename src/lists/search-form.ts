@@ -1,7 +1,9 @@
 import { Behaviour } from '@/common/behaviour'
 import type { Parameters } from '@/common/http'
 import { cleanDecimal } from '@/common/number-format'
-import { type DateRange, OWN_RANGE, presetRange, TODAY } from '@/common/time-preset'
+import { ANY_DAY, type DateRange, OWN_RANGE, presetRange, TODAY } from '@/common/time-preset'
+import { toast } from '@/platform/overlay'
+import { scanCode } from '@/platform/scanner'
 
 export type SearchValues = Record<string, string>
 
@@ -14,6 +16,10 @@ export interface SearchField {
   icon?: string
   /** Takes a number with at most two decimals. */
   number?: boolean
+  /** Buttons behind a typed field; each says whether the list is to be searched now. */
+  buttons?: readonly FieldButton[]
+  /** Takes a line of its own. */
+  wide?: boolean
   /** Shown only while the panel is expanded. */
   folded?: boolean
   hasClear?: boolean
@@ -22,7 +28,28 @@ export interface SearchField {
   pick?: (values: SearchValues) => Promise<readonly [id: string | undefined, text: string | undefined] | undefined>
 }
 
+interface FieldButton {
+  icon: string
+  label: string
+  run: (form: SearchForm, field: SearchField) => Promise<boolean>
+}
+
+/** Reads a field's text with the camera, and searches by it: with the other fields, or alone until the next search. */
+export const scanButton = (alone = false): FieldButton => ({
+  icon: 'iconsaoma',
+  label: '扫码',
+  async run(form, field) {
+    const code = await scanCode().catch(() => '')
+    if (!code) toast(alone ? '扫码失败' : '扫描失败')
+    else form.set(field, code)
+    if (code) form.apply(alone ? field : undefined)
+    return code !== ''
+  },
+})
+
 interface Options {
+  /** What must be filled before a search, and what is said when it isn't. */
+  checks?: readonly (readonly [key: string, message: string])[]
   /** The range of days that the form opens with; null for a form without dates. */
   preset?: number | null
   /** What the fields hold at first, and again after a reset. */
@@ -56,15 +83,21 @@ export class SearchForm extends Behaviour {
     return this.options.preset !== null
   }
 
-  private copy() {
-    const filled = Object.entries(this.values).filter(([, value]) => value !== '')
-    return { values: Object.fromEntries(filled), range: this.hasDates ? { ...this.range } : undefined }
+  private copy(only?: SearchField) {
+    const filled = Object.entries(this.values).filter(([key, value]) => value !== '' && (!only || key === only.key))
+    const range = this.hasDates && this.timeType !== ANY_DAY ? { ...this.range } : undefined
+    return { values: Object.fromEntries(filled), range }
   }
 
-  apply(): void {
+  /** What keeps the search from starting. */
+  get refusal(): string | undefined {
+    return this.options.checks?.find(([key]) => !this.values[key])?.[1]
+  }
+
+  apply(only?: SearchField): void {
     // "今天" is the day on which the search is started
     if (this.timeType !== OWN_RANGE) this.range = presetRange(this.timeType)
-    this.applied = this.copy()
+    this.applied = this.copy(only)
   }
 
   /** Back to how the form opened. */

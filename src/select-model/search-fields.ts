@@ -1,7 +1,15 @@
 import type { Parameters } from '@/common/http'
 import type { SearchField, SearchValues } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
-import { buyFrom, type Option, SelectCustomer, SelectMerchant, SelectSupplier, SelectWarehouse } from '.'
+import {
+  buyFrom,
+  type Option,
+  SelectCategory,
+  SelectCustomer,
+  SelectMerchant,
+  SelectSupplier,
+  SelectWarehouse,
+} from '.'
 
 /** The document's number, under the name by which the list searches for it. */
 export const documentNo = (key: 'no' | 'keyword' | 'orderNo' = 'no'): SearchField => ({
@@ -63,6 +71,17 @@ export function warehouseField(
       return row && [row.id, row.name]
     },
   }
+}
+
+export const categoryField: SearchField = {
+  key: 'categoryName',
+  id: 'categoryId',
+  placeholder: '请选择类别',
+  icon: 'iconleibie',
+  async pick() {
+    const category = await open(SelectCategory, {})
+    return category && [category.id, category.name]
+  },
 }
 
 export function supplierField({

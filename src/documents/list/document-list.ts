@@ -1,3 +1,4 @@
+import type { Component } from 'vue'
 import { Behaviour } from '@/common/behaviour'
 import { $http, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
 import { amountFormat, countFormat, toNumber } from '@/common/number-format'
@@ -28,7 +29,7 @@ export const inReview: ListState = { value: 'REVIEW', text: '审核中', tone: '
 export const voided: ListState = { value: 'ZUOFEI', text: '已作废', tone: 'danger' }
 const usualStates = [noAudit, audited, inReview, voided]
 
-/** A figure of the strip under the list: the sum of one field over the rows loaded so far. */
+/** A figure beside the list: the sum of one field, over the whole selection if the server says so, else over the rows loaded so far. */
 export interface Total {
   label: string
   key: string
@@ -83,6 +84,23 @@ export interface ListKind extends Family {
   rows: readonly CardRow[]
   totals?: readonly Total[]
   buttons?: readonly RowButton[]
+  /** Stands above the totals, at the foot of the list or, with `totalsFirst`, before it; null where rows aren't counted. */
+  counter?: string | null
+  totalsFirst?: boolean
+  /** What a card begins and ends with, where that isn't the document's number and its times. */
+  head?: (row: DocumentRow) => string
+  foot?: CardRow | null
+  /** Draws a row in a way of its own. */
+  card?: Component
+  /** What the new entry and the delete button say. */
+  create?: string
+  asksDelete?: string
+  /** Nothing is asked for before the user searches. */
+  waits?: boolean
+  /** What must be filled before a search, and what is said when it isn't. */
+  checks?: readonly (readonly [key: string, message: string])[]
+  /** The days that the search begins with: today when not given. */
+  preset?: number
   /** Documents are not made here. */
   noCreate?: boolean
 
@@ -119,11 +137,11 @@ export class DocumentListMixin extends Behaviour {
     readonly kind: ListKind,
   ) {
     super()
-    const { states = usualStates, stateHint, stateKey, values, hasOrder = true } = kind
+    const { states = usualStates, stateHint, stateKey, values, checks, hasOrder = true, preset = TODAY } = kind
     const fields = [...kind.fields]
     if (states.length > 0 && stateHint !== null)
       fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
-    this.form = new SearchForm(fields, { values, preset: hasOrder ? TODAY : null })
+    this.form = new SearchForm(fields, { values, checks, preset: hasOrder ? preset : null })
     Object.assign(this.form.values, kind.untilReset)
     this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20)
     this.drafts = draftsOf(this.editor)
@@ -141,9 +159,17 @@ export class DocumentListMixin extends Behaviour {
     if (Number(reply?.status) === 2000) setOptions(reply!)
   }
 
+  private searched = false
+  /** The user has searched. */
+  async search(): Promise<void> {
+    this.searched = true
+    await this.list.reload()
+  }
+
   /** Loads a page by the search in force. */
-  private getData(page: number, size: number): Promise<PageReply<DocumentRow>> {
-    const { defUrl = VOUCHERS, voucherType, timeType = 'create', filters, fetchPage } = this.kind
+  private async getData(page: number, size: number): Promise<PageReply<DocumentRow>> {
+    const { defUrl = VOUCHERS, voucherType, timeType = 'create', filters, fetchPage, waits } = this.kind
+    if (waits && !this.searched) return { rows: [], last: true }
     const { values, range } = this.form.applied
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
     const query = { timeType, ...days, voucherType, ...filters, ...values }
@@ -173,11 +199,11 @@ export class DocumentListMixin extends Behaviour {
   }
 
   get totals(): { label: string; text: string }[] {
-    const { rows } = this.list
-    const { totals = [countTotal(), amountTotal()], priceKind } = this.kind
-    const total = (key: string) => sum(rows, row => toNumber(row[key]))
+    const { rows, sums } = this.list
+    const { totals = [countTotal(), amountTotal()], priceKind, counter = '单据条数' } = this.kind
+    const total = (key: string) => (sums ? sums[key] : sum(rows, row => toNumber(row[key])))
     return [
-      { label: '单据条数', text: String(rows.length) },
+      ...(counter ? [{ label: counter, text: String(rows.length) }] : []),
       ...totals.map(({ label, key, show }) => ({ label, text: show(total(key), priceKind) })),
     ]
   }
@@ -218,7 +244,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   async handleDelete(row: DocumentRow): Promise<void> {
-    if (!(await ask('是否删除该条数据？'))) return
+    if (!(await ask(this.kind.asksDelete ?? '是否删除该条数据？'))) return
     const { defUrl = VOUCHERS, voucherType, remove } = this.kind
     const request = () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType })
     const reply = await masked('加载中', () => settled(request()))

@@ -1,0 +1,32 @@
+import { money } from '@/common/number-format'
+import { amountTotal, type ListKind } from '@/documents/list/document-list'
+import { scanButton } from '@/lists/search-form'
+import { categoryField, supplierField, warehouseField } from '@/select-model/search-fields'
+import StockCard from './StockCard.vue'
+
+/** How many of each goods there are, and what they are worth. */
+export default {
+  title: '库存',
+  heading: '库存查询',
+  priceKind: 'COST_PRICE',
+  defUrl: 'stock/stocks',
+  hasOrder: false,
+  noCreate: true,
+  fields: [
+    { ...supplierField({ types: '' }), folded: false },
+    { ...warehouseField('仓库'), enabled: undefined },
+    categoryField,
+    { key: 'keyword', placeholder: '请输入商品信息', icon: 'iconshangpin', wide: true, buttons: [scanButton(true)] },
+  ],
+  states: [],
+  buttons: [],
+  rows: [],
+  card: StockCard,
+  counter: null,
+  totalsFirst: true,
+  totals: [
+    { label: '库存数量', key: 'count', show: count => money(count) },
+    amountTotal('库存金额(含税)'),
+    amountTotal('库存金额(不含税)', 'noTaxAmount'),
+  ],
+} satisfies ListKind

@@ -1,0 +1,17 @@
+import type { ListKind } from '@/documents/list/document-list'
+import { field } from '@/lists/card-rows'
+import { goodsText, placeFields, placeList, placeRows, placeText } from './places'
+
+/** What lies where, and how much of it. */
+export default {
+  ...placeList,
+  heading: '库位库存查询',
+  fields: [...placeFields(''), goodsText, placeText],
+  rows: [
+    ...placeRows('所属分区'),
+    field('商品编号', 'goodsNo'),
+    field('商品条码', 'goodsCode'),
+    field('商品名称', 'goodsName'),
+    { ...field('库存数量', 'count'), strong: true },
+  ],
+} satisfies ListKind

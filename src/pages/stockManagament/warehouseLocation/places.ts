@@ -1,0 +1,89 @@
+import type { Parameters } from '@/common/http'
+import type { DocumentRow } from '@/common/voucher'
+import type { ListKind } from '@/documents/list/document-list'
+import { type CardRow, field } from '@/lists/card-rows'
+import { requestPage } from '@/lists/paged-list'
+import { type SearchField, scanButton } from '@/lists/search-form'
+import { open } from '@/platform/dialogs'
+import { locationMark } from '@/rules/locations'
+import { SelectGoods, SelectWarehouse } from '@/select-model'
+import { organisationField } from '@/select-model/search-fields'
+
+/** Storage locations, each with the goods that lies there. Both screens that ask for them start from this. */
+export const placeList = {
+  title: '库位',
+  priceKind: null,
+  hasOrder: false,
+  noCreate: true,
+  waits: true,
+  states: [],
+  buttons: [],
+  totals: [],
+  counter: null,
+  foot: null,
+  fetchPage: (page: number, size: number, { merchantId, warehouseId, keyword, goodsId, goodsName }: Parameters) =>
+    requestPage<DocumentRow>('base/warehouseStorageSpaces', {
+      ...{ 'page.pn': page, 'page.size': size, goodsId, goodsName },
+      'search.s.no_like,s.name_like': keyword,
+      'search.s.merchant_id_eq': merchantId,
+      'search.s.warehouse_id_eq': warehouseId,
+    }),
+} satisfies Partial<ListKind>
+
+const kinds = ['不管理', '固定库位', '动态库位']
+export const placeRows = (area: string): CardRow[] => [
+  field('库位名称', 'name'),
+  field('所属机构', 'merchantName'),
+  field('所属仓库', 'warehouseName'),
+  { label: '库位管理', text: row => kinds[Number(row.locationManage)] },
+  field(area, 'areaName'),
+]
+
+/** An organisation, and one of its warehouses that know where their goods lie. */
+export const placeFields = (word: string): SearchField[] => [
+  organisationField('机构', { name: 'merchant', placeholder: `请选择${word}机构` }),
+  {
+    key: 'warehouseName',
+    id: 'warehouseId',
+    placeholder: `请选择${word}仓库`,
+    icon: 'iconkucun1',
+    enabled: ({ merchantId }) => Boolean(merchantId),
+    async pick({ merchantId: orgId }) {
+      const row = await open(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
+      return row && [row.id, row.name + locationMark(row.locationManage)]
+    },
+  },
+]
+
+/** A goods by its text, or as it was picked: what is typed afterwards counts alone. */
+export const goodsText: SearchField = {
+  key: 'goodsName',
+  id: 'goodsId',
+  placeholder: '请输入商品信息',
+  icon: 'iconshangpin',
+  wide: true,
+  buttons: [
+    scanButton(),
+    {
+      icon: 'iconleibie',
+      label: '选择商品',
+      async run(form, field) {
+        const { warehouseId } = form.values
+        const goodsUrl = 'base/warehouseStorageSpaces/queryStorageGoods'
+        const row = await open(SelectGoods, { searchForm: { warehouseId }, goodsUrl, hasUrl: true })
+        if (!row) return false
+        form.set(field, row.no, row.goodsId)
+        form.apply()
+        return true
+      },
+    },
+  ],
+}
+
+export const placeText: SearchField = {
+  key: 'keyword',
+  placeholder: '请输入库位信息',
+  icon: 'iconkuweiguanli',
+  wide: true,
+  buttons: [scanButton()],
+}

@@ -1,0 +1,43 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+test('how many there are of a goods is looked up by its name, and where it lies in a warehouse', async ({ page }) => {
+  await signIn(page)
+  const { button, sheet, text } = new DocumentSteps(page)
+  const goods = page.getByPlaceholder('请输入商品信息')
+  const cards = page.getByRole('article')
+  await button('库存查询').last().click()
+  await goods.fill('荧光笔')
+  await goods.press('Enter')
+  await expect(cards.first()).toContainText('荧光笔')
+  const counts = await cards.locator('.count b').allTextContents()
+  const sum = counts.reduce((total, count) => total + Number(count), 0)
+  await expect(page.locator('.totals')).toContainText(`库存数量：${sum.toFixed(2)}`)
+  await page.goBack()
+
+  await button('库位查询').click()
+  await button('查询').click()
+  await expect(text('请选择机构')).toBeVisible()
+  await expect(cards).toHaveCount(0)
+  await button('请选择查询机构').click()
+  await sheet('选择机构').getByText('城北配送中心').click()
+  await button('请选择查询仓库').click()
+  await sheet('选择仓库').getByText('货架仓（固）').click()
+  await goods.fill('荧光笔')
+  await goods.press('Enter')
+  await expect(cards.first()).toContainText(/库位名称：A\d+/)
+
+  await page.getByRole('tab', { name: '根据库位查商品' }).click()
+  await expect(cards).toHaveCount(0)
+  await button('选择库位').click()
+  await sheet('选择库位').getByText('A12', { exact: false }).click()
+  await button('查询').click()
+  await expect(cards.first()).toContainText(/商品条码：\d+/)
+})
+
+test('without a right to see costs, the stock shows none', async ({ page }) => {
+  await signIn(page, 'price')
+  await page.getByRole('button', { name: '库存查询' }).last().click()
+  await expect(page.getByRole('article').first()).toContainText('成本：--')
+  await expect(page.locator('.totals')).toContainText('库存金额(含税)：--')
+})
