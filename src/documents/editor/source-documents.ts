@@ -71,14 +71,19 @@ interface SourceKind {
   notAlike?: string
 }
 
-/** The search for documents of the header's organisation, which is fixed, and at first of its warehouse. */
-export function placeSearch(header: VoucherHeader, word: string, organisation: SourceKind['organisation']) {
+/** The search for documents of the header's organisation, which is fixed, and of its warehouse, which may be. */
+export function placeSearch(
+  header: VoucherHeader,
+  word: string,
+  organisation: SourceKind['organisation'],
+  fixesWarehouse = false,
+) {
   const { merchantId = '', merchantName = '', warehouseId = '', warehouseName = '' } = header
   const enabled = () => !merchantId
   return {
     fields: [
       organisationField(`${word}机构`, { name: organisation, enabled }),
-      warehouseField(`${word}仓库`, {}, `${organisation}Id`),
+      warehouseField(`${word}仓库`, { enabled: () => !fixesWarehouse || !warehouseId }, `${organisation}Id`),
     ],
     values: {
       [`${organisation}Id`]: merchantId,

@@ -8,8 +8,8 @@ import { SelectDocuments } from '@/select-model'
 import { documentNo } from '@/select-model/search-fields'
 
 /** The number is asked for last: mostly the place says enough. */
-function search(header: VoucherHeader) {
-  const { fields, values } = placeSearch(header, '盘点', 'merchant')
+function search(header: VoucherHeader, fixesWarehouse = false) {
+  const { fields, values } = placeSearch(header, '盘点', 'merchant', fixesWarehouse)
   return { fields: [...fields.map(field => ({ ...field, folded: false })), { ...documentNo(), folded: true }], values }
 }
 
@@ -63,7 +63,7 @@ export const preCounts = sources({
       voucherType: 'SL_CHECK_PRE',
       priceKind: null,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
-      ...search(form),
+      ...search(form, true),
       rows: places,
       many: true,
       chosen: sourcesIn(form.preVoucherInfos),
