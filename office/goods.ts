@@ -436,6 +436,8 @@ export function searchGoods(query: Row): Goods[] {
       (!query.categoryId || one.categoryId.startsWith(String(query.categoryId))) &&
       (!query.noState || !listed(query.noState, one.state.key)) &&
       (!query.state || listed(query.state, one.state.key)) &&
+      // a centre delivers nothing that has left the range
+      (!query.hasDelivery || one.state !== states.disabled) &&
       (!query.bigType || one.bigType === String(query.bigType)) &&
       (!query.goodsType || listed(query.goodsType, one.goodsType.key)) &&
       (!word || one.no.includes(word) || one.code.includes(word) || one.name.includes(word)),

@@ -79,8 +79,8 @@ interface Switch {
   always?: readonly Field[]
   /** Another one is taken like the first: nothing hangs on it. */
   free?: boolean
-  /** Nothing is asked where there are no lines to lose. */
-  quiet?: boolean
+  /** Nothing is asked where there are no lines to lose. "keeps" then leaves what hangs on it, too. */
+  quiet?: boolean | 'keeps'
 }
 
 /** The document's organisation. Another one clears the lines and `clears`, after a question. */
@@ -99,10 +99,12 @@ export function organisation(
       const row = await open(SelectMerchant, { ...offered(page.form), errorState: 'DISABLED' })
       if (!row) return undefined
       const taken = { [id]: row.id, [name]: row.name }
-      const other = !free && page.form[id] && page.form[id] !== row.id
+      const bare = page.tableData.length === 0
+      const keeps = free || (quiet === 'keeps' && bare)
+      const other = !keeps && page.form[id] && page.form[id] !== row.id
       return other
         ? {
-            ask: !(quiet && page.tableData.length === 0) && ask,
+            ask: !(quiet && bare) && ask,
             lines: [],
             header: { ...emptied(...clears), ...taken },
           }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { $http, type PagedContent } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant } from '@/select-model'
@@ -63,4 +64,65 @@ test('the limit stops a line on Enter; another centre takes the store, its goods
   expect([page.tableData.length, page.form.merchantId, page.form.warehouseId]).toEqual([0, '', ''])
   await pick('101')
   expect(page.form.centreId).toBe('101')
+})
+
+const storeRow = 1
+const line = { goodsId: '1', name: '饼干', count: '5', centreCount: 3 }
+
+test('what is gone on with in a later visit has its limit too', async () => {
+  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  await page.init()
+  page.takeUp(header, [line], false)
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('请检查单据，要货数量不能大于可配送数量！')
+})
+
+test('a scheme that can no longer be read leaves the limit as it was', async () => {
+  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  await page.init()
+  await page.apply({ header, lines: [{ ...line, count: '3' }] })
+  expect(await page.confirmEdit(line, 0)).toBe(false)
+  await desk.order('on', { path: scheme, refuse: true })
+  await page.saveOrder('NOAUDIT')
+  expect(page.state).toBe('2')
+  expect(await page.confirmEdit(line, 0)).toBe(false)
+})
+
+test('Enter and a save wait for a late scheme; a wait that is given up sends nothing', async () => {
+  await desk.order('on', { path: scheme, delay: 300, times: 2 })
+  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  await page.init()
+  await page.apply({ header, lines: [{ ...line, count: '3' }] })
+  const saving = page.saveOrder('NOAUDIT')
+  overlay.masks[0]?.cancel?.()
+  await saving
+  expect(await desk.requests('vouchers/create')).toHaveLength(1)
+
+  await page.apply({ header })
+  expect(await page.confirmEdit(line, -1)).toBe(false)
+})
+
+test('the same store again asks for its warehouse anew; before there are lines another centre keeps the store', async () => {
+  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  await page.init()
+  await page.apply({ header, lines: [line] })
+  const pick = (row: number, id: string) =>
+    Promise.all([page.selectDkRow(page.headerRows[row]!), answer(SelectMerchant, { id, name: '机构' })])
+  await pick(storeRow, '111')
+  expect([page.tableData.length, page.form.warehouseId]).toEqual([1, ''])
+  expect(await desk.requests(scheme)).toHaveLength(2)
+
+  await page.apply({ header, lines: [] })
+  await pick(0, '102')
+  expect([page.form.merchantId, page.form.warehouseId]).toEqual(['111', '1111'])
+})
+
+test('goods that the centre no longer delivers are not found', async () => {
+  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  await page.init()
+  await page.apply({ header })
+  page.hasEntry = false
+  const { content } = await $http.get<PagedContent<GoodsLine>>('goods/goods/selectGoods', { state: 'DISABLED' })
+  await page.getScanGoods(content?.content?.[0]?.code ?? '')
+  expect(overlay.toast).toBe('未查询到商品')
 })

@@ -1,5 +1,5 @@
 import { DateHelper } from '@/common/date-helper'
-import { $http, settled } from '@/common/http'
+import { $http, reading, settled } from '@/common/http'
 import { countFormat, money, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -52,21 +52,39 @@ export abstract class RequestEditMixin extends DocumentEditMixin {
   // ---- the centre's delivery scheme ----
 
   private unlimited: boolean | undefined
+  /** Whom that was told for. */
+  private parties = ''
+  /** The answer that is on its way. */
   private scheme: Promise<void> | undefined
 
   /** Reads what the centre allows this store. The answer for an earlier choice says nothing of this one. */
   private readScheme(): void {
     const { centreId, merchantId } = this.form
-    this.unlimited = undefined
+    const parties = `${centreId} ${merchantId}`
+    // without a new answer the last one for the same two holds
+    if (parties !== this.parties) this.unlimited = undefined
+    this.parties = parties
+    this.scheme = undefined
     if (!centreId || !merchantId) return
     const query = { voucherType: this.voucherType, centreId, merchantId }
     type Scheme = { scheme?: { settings?: string } }
-    const reading = settled($http.get<Scheme>('delivery/deliverySchemes/getMerchantCanRequire', query)).then(reply => {
+    const scheme = settled($http.get<Scheme>('delivery/deliverySchemes/getMerchantCanRequire', query)).then(reply => {
+      if (this.scheme !== scheme) return
+      this.scheme = undefined
       const settings = reply?.status === 2000 ? reply.content?.scheme?.settings : undefined
       const rules = parseJson<{ validStockCountSubmitRequireOrder?: unknown }>(settings)
-      if (rules && this.scheme === reading) this.unlimited = Boolean(rules.validStockCountSubmitRequireOrder)
+      if (rules) this.unlimited = Boolean(rules.validStockCountSubmitRequireOrder)
     })
-    this.scheme = reading
+    this.scheme = scheme
+  }
+
+  /** Waits for a scheme that is still on its way. Who gives the wait up stays where he is, and goes on without it. */
+  private async knowsScheme(): Promise<boolean> {
+    const { scheme } = this
+    if (!scheme) return true
+    const known = await reading('加载中', () => scheme.then(() => true))
+    if (!known && this.scheme === scheme) this.scheme = undefined
+    return Boolean(known) && !this.left
   }
 
   override async init(happening?: Happening) {
@@ -75,10 +93,14 @@ export abstract class RequestEditMixin extends DocumentEditMixin {
     return loaded
   }
 
+  override takeUp(...kept: Parameters<DocumentEditMixin['takeUp']>) {
+    super.takeUp(...kept)
+    this.readScheme()
+  }
+
   override async apply(change: Change) {
-    const { centreId, merchantId } = this.form
     const applied = await super.apply(change)
-    if (centreId !== this.form.centreId || merchantId !== this.form.merchantId) this.readScheme()
+    if (applied && (change.header?.centreId || change.header?.merchantId)) this.readScheme()
     return applied
   }
 
@@ -93,10 +115,11 @@ export abstract class RequestEditMixin extends DocumentEditMixin {
   protected override refuseSave(line: GoodsLine) {
     return this.exceeds(line) ? `请检查单据，${this.word}数量不能大于可配送数量！` : super.refuseSave(line)
   }
-  /** A scheme that is still on its way is waited for. */
+  override async confirmEdit(line: GoodsLine, index: number) {
+    return (await this.knowsScheme()) && super.confirmEdit(line, index)
+  }
   override async saveOrder(action: Action) {
-    await this.scheme
-    await super.saveOrder(action)
+    if (await this.knowsScheme()) await super.saveOrder(action)
   }
 
   /** A save leaves the document's state to the server. */
@@ -115,13 +138,16 @@ export abstract class RequestEditMixin extends DocumentEditMixin {
   }
 }
 
-/** Who asks whom, for which warehouse, and until when; `more` stands before the last day. */
-export function requestRows(word: string, more: readonly HeaderRow[] = []): HeaderRow[] {
-  const store = { clears: warehouseFields, ask: '切换门店后会清空商品、仓库,确定切换吗?', quiet: true }
+/**
+ * Who asks whom, for which warehouse, and until when; `more` stands before the last day. With "keeps" another centre
+ * leaves the store as it is while there are no lines.
+ */
+export function requestRows(word: string, more: readonly HeaderRow[] = [], quiet: true | 'keeps' = true): HeaderRow[] {
+  const store = { clears: warehouseFields, always: warehouseFields, quiet: true } as const
   const clears = ['merchantId', 'merchantName', ...warehouseFields] as const
   return [
-    organisation('配送中心', { clears, ask: '切换配送中心将清空单据明细,您确定切换吗?', quiet: true }, centre),
-    organisation(`${word}门店`, store, storeOf('组织机构')),
+    organisation('配送中心', { clears, ask: '切换配送中心将清空单据明细,您确定切换吗?', quiet }, centre),
+    organisation(`${word}门店`, { ...store, ask: '切换门店后会清空商品、仓库,确定切换吗?' }, storeOf('组织机构')),
     { ...warehouse(`${word}仓库`, 'never'), mark: undefined },
     ...more,
     date('有效期至', 'validTime', true),

@@ -29,7 +29,7 @@ export default class Requisition extends RequestEditMixin {
   override readonly zeroTitle = this.word
   readonly startsFree = true
   override readonly titleList = ['商品信息/要货数量', '', '要货数量（小单位）'] as const
-  readonly headerRows = requestRows(this.word, [urgency])
+  readonly headerRows = requestRows(this.word, [urgency], 'keeps')
   readonly saveChecks = requestChecks(this.word)
   readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
 
