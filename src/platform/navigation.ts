@@ -72,7 +72,8 @@ async function make(address: string): Promise<Screen | undefined> {
     if (mine !== opening) return undefined
     return createScreen(path, Object.fromEntries(new URLSearchParams(search)), route.title, component)
   } catch {
-    toast('请求失败')
+    // the function itself didn't come: the link is down, or another version is served by now
+    toast('功能加载失败，请检查网络或重新打开应用')
     return undefined
   }
 }

@@ -12,7 +12,12 @@ export const overlay = shallowReactive({
   /** The toast tells of a success, and bears a tick. */
   succeeded: false,
   masks: [] as readonly Mask[],
+  /** Counts how often something has moved under the user's finger. */
+  moved: 0,
 })
+
+/** Another thing is under the finger than a moment ago: a tap meant for the first must not reach it. */
+export const moved = (): void => void overlay.moved++
 
 let toastEnd: ReturnType<typeof setTimeout> | undefined
 

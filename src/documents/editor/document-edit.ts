@@ -42,6 +42,13 @@ export interface BarButton extends MenuEntry {
   off?: boolean
 }
 
+const marks: Record<string, readonly [text: string, colour: string]> = {
+  NOAUDIT: ['未审核', 'var(--text-soft)'],
+  AUDIT: ['已审核', '#3f7a00'],
+  ZUOFEI: ['已作废', 'var(--danger)'],
+  REVIEW: ['审核中', '#3a59c0'],
+}
+
 /**
  * The editor of a document with goods lines: a header, then the entry of goods. A family names its type, rows, checks
  * and lookup, and overrides what only it does differently.
@@ -51,9 +58,9 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   /** What must be there before the goods are entered, and before a save, in the order in which it is asked for. */
   abstract readonly nextChecks: readonly Check[]
   abstract readonly saveChecks: readonly Check[]
-  /** What stands beside the title, and its colour, where that isn't the document's state. */
-  get mark(): readonly [text: string, colour: string] | undefined {
-    return undefined
+  /** The document's state, and its colour. */
+  get mark(): readonly [text: string | undefined, colour: string] {
+    return marks[this.form.state ?? ''] ?? [this.form.stateText, 'var(--warning)']
   }
   /** What the title bar says over the header, where that isn't the title. */
   readonly headerTitle: string = ''
@@ -191,8 +198,8 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     const saved = this.state === '2'
     const [save, audit] = this.buttons
     const bar: BarButton[] = [{ text: '返回', run: () => this.toList() }]
-    if (this.may(this.approves)) bar.push({ text: audit, off: !saved, run: () => this.saveOrder('AUDIT') })
-    return [...bar, { text: save, main: true, off: saved, run: () => this.saveOrder('NOAUDIT') }]
+    if (this.may(this.approves)) bar.push({ text: audit, main: saved, off: !saved, run: () => this.saveOrder('AUDIT') })
+    return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 
   /** Whether codes may also be typed on the keypad: always, or while only the goods of another document are entered. */

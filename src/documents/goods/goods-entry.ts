@@ -4,7 +4,7 @@ import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/numbe
 import type { GoodsLine, LineOperation, LocationSide, Place } from '@/common/voucher'
 import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
 import { ask, dialogs, open } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
+import { moved, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { lineAmount, sum, type Tone } from '@/rules/amounts'
 import type { LinePrefix } from '@/rules/batches'
@@ -286,6 +286,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
     if (this.readonly) return
     if (this.settingForm.orderDelGoodsTip && !(await ask(`${line.name}：是否确定要删除此商品吗?`))) return
     this.setLines(this.tableData.filter(other => other !== line))
+    moved()
     this.edited()
   }
 

@@ -59,7 +59,7 @@ export default class Acceptance extends DocumentEditMixin {
   readonly saveChecks = []
 
   override get mark() {
-    return marks[this.form.confirmState ?? '']
+    return marks[this.form.confirmState ?? ''] ?? super.mark
   }
   protected override isClosed({ confirmState }: VoucherHeader) {
     return confirmState !== 'NO'
