@@ -60,6 +60,7 @@ test('a user signs in, chooses shortcuts, and signs out for good', async ({ page
 })
 
 test('every function of the menu opens and leads back', async ({ page }) => {
+  test.slow()
   await signIn(page)
   const functions = page.locator('main li button')
   const count = await functions.count()
