@@ -1,3 +1,5 @@
+import { makeDocument, signedIn } from '../signed-in.mjs'
+
 const SIZES = [1_000, 10_000]
 const GOAL = 50
 
@@ -51,30 +53,9 @@ async function plainJson() {
   }
 }
 
-async function signedIn(browser, address, desk) {
-  const context = await browser.newContext({
-    viewport: { width: 390, height: 844 },
-    extraHTTPHeaders: { 'X-Office-Desk': desk },
-  })
-  const page = await context.newPage()
-  await page.goto(address)
-  await page.getByLabel('商户编号').fill('800001')
-  await page.getByLabel('请输入用户账号').fill('lin')
-  await page.getByLabel('请输入用户密码').fill('123456')
-  await page.getByLabel('已阅读并同意').check()
-  await page.getByRole('button', { name: '登录', exact: true }).click()
-  return page
-}
-
 async function measure(browser, address, lines) {
-  const page = await signedIn(browser, address, `bench ${lines}`)
-  const office = (order, data) => page.request.post(`${address}management/__office/${order}`, { data })
-  await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
-  await office('document', {
-    voucherType: 'SL_OTHER_IN',
-    voucher: { merchantId: '111', warehouseId: '1111', purchaseId: '1', orderTime: '2026-12-01' },
-    lines,
-  })
+  const { page, office } = await signedIn(browser, address, `bench ${lines}`)
+  await makeDocument(office, lines)
   await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
   await page.evaluate(watchBlocks)
   await page.evaluate(answerFromMemory)

@@ -21,6 +21,9 @@ interface Head {
   base: string
 }
 
+/** The change that is to be kept is drawn first. */
+const DRAWN = 50
+
 /** So many lines are written at once: a long document must not hold the user up. */
 const SLICE = 250
 
@@ -70,6 +73,7 @@ export class DraftKeeper {
     if (this.due || (!this.kept && !this.page.unsaved)) return
     this.due = true
     this.work = this.work.then(async () => {
+      await new Promise(resolve => setTimeout(resolve, DRAWN))
       this.due = false
       await (this.page.unsaved ? this.write() : this.drop()).catch(() => {
         if (!refused) toast('本机存储不可用，未保存的内容无法保留', 3000)
