@@ -284,7 +284,8 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
 
   async deleteOne(line: GoodsLine): Promise<void> {
     if (this.readonly) return
-    if (this.settingForm.orderDelGoodsTip && !(await ask(`${line.name}：是否确定要删除此商品吗?`))) return
+    if (this.settingForm.orderDelGoodsTip && !(await ask(`${line.name}：是否确定要删除此商品吗?`, { danger: true })))
+      return
     this.setLines(this.tableData.filter(other => other !== line))
     moved()
     this.edited()

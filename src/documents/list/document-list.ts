@@ -224,7 +224,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   async deleteDraft({ id }: Draft): Promise<void> {
-    if (!(await ask('是否删除该条数据？'))) return
+    if (!(await ask('是否删除该条数据？', { danger: true }))) return
     await dropDraft(id)
     this.drafts = draftsOf(this.editor)
   }
@@ -244,7 +244,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   async handleDelete(row: DocumentRow): Promise<void> {
-    if (!(await ask(this.kind.asksDelete ?? '是否删除该条数据？'))) return
+    if (!(await ask(this.kind.asksDelete ?? '是否删除该条数据？', { danger: true }))) return
     const { defUrl = VOUCHERS, voucherType, remove } = this.kind
     const request = () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType })
     const reply = await masked('加载中', () => settled(request()))

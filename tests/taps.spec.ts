@@ -1,0 +1,36 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+test('the second half of a double tap presses nothing that the first has brought up', async ({ page, office }) => {
+  await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
+  await office('document', {
+    voucherType: 'SL_OTHER_IN',
+    voucher: { merchantId: '111', warehouseId: '1111', purchaseId: '1', orderTime: '2026-12-01' },
+    lines: 3,
+  })
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  const { button, text } = document
+  await button('其他入库').last().click()
+  await button('编辑').first().click()
+  // where the next screen saves the document
+  await button(/下一步/).dblclick({ position: { x: 300, y: 20 } })
+  await expect(text('共 3 条商品')).toBeVisible()
+  await button(/^删除/).first().dblclick()
+  await expect(text('共 2 条商品')).toBeVisible()
+
+  await page.locator('.line').first().click()
+  await document.type('7')
+  await button('确认')
+    .last()
+    .dblclick({ position: { x: 40, y: 70 } })
+  await expect(text('7.000')).toBeVisible()
+  await expect(page.getByText('保存成功')).toHaveCount(0)
+  await expect(button('审核单据')).toHaveAttribute('aria-disabled', 'true')
+
+  // the popup opens again for who means it
+  await page.locator('.line').nth(1).click()
+  await document.type('8')
+  await document.enter()
+  await expect(text('8.000')).toBeVisible()
+})
