@@ -5,6 +5,7 @@ import type { Documents, Stored } from './documents.ts'
 import { goods } from './goods.ts'
 import { Refusal, type Row } from './http.ts'
 import { findOrganisation, findWarehouse, hugeSupplierId, suppliers } from './master.ts'
+import { priceTypes } from './prices.ts'
 import { addDays, dayText } from './time.ts'
 
 export interface DocumentType {
@@ -42,6 +43,7 @@ export const enumerations: Record<string, Record<string, string>> = {
   settleState: { NORMAL: '未结算', PAY_PARTIAL: '部分结算', PAYOFF: '已结清', NO: '无需结算' },
   batchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
   warehouseBatchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
+  effectiveMode: { IMMEDIATELY: '立即生效', DELAYED: '延时生效' },
   planType: { TY: '停业盘点', YY: '营业盘点' },
   planRange: { ALL: '全场盘点', CATEGORY: '类别盘点' },
 }
@@ -141,6 +143,7 @@ const orderSettings = {
 
 export const documentTypes: Record<string, DocumentType> = {
   ...countTypes,
+  ...priceTypes,
 
   // Purchasing
   SL_STORE_IN: {

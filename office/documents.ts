@@ -32,7 +32,10 @@ export class Documents {
   readonly settings = new Map<string, Row>()
   #lastId = 7000
 
-  constructor(private readonly now: () => Date) {}
+  /** What approved documents have made of the goods' prices, by the goods' id. */
+  readonly prices = new Map<unknown, Row>()
+
+  constructor(readonly now: () => Date) {}
 
   /** The documents of a type, which begin as its examples. */
   ofType(type: string): Map<string, Stored> {
@@ -225,6 +228,7 @@ function sums(details: Row[]): Row {
 /** The names that belong to a header's ids, and how its warehouses work. */
 function withNames(voucher: Row): Row {
   const named: Row = { ...voucher }
+  if (Array.isArray(voucher.merchants)) named.merchantNames = voucher.merchants.map(one => one.name).join('、')
   const name = (field: string, found: { name: string } | undefined) => {
     if (found) named[field] ||= found.name
   }

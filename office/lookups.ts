@@ -26,6 +26,7 @@ import {
   suppliers,
   warehouses,
 } from './master.ts'
+import { adjustable } from './prices.ts'
 import { paged } from './search.ts'
 
 const among = (wanted: unknown, value: unknown) => !wanted || String(wanted).split(',').includes(String(value))
@@ -148,7 +149,13 @@ export const lookupRoutes: Routes = {
   'GET goods/goodsCategorys/getCategoryTree': ({ call }) => childCategories(String(call.params.parentId ?? '')),
 
   /** Goods wanted from stock, wherever they lie, name the user's warehouse that has them. */
-  'GET goods/goods/selectGoods': ({ call: { params }, user }) => {
+  'GET goods/goods/selectGoods': ({ call: { params }, user, desk }) => {
+    // who changes prices asks for all of them, and for what earlier documents have made of them
+    if (String(params.type).includes('GOODS_ADJUST')) {
+      const page = paged(searchGoods(params), params)
+      const content = page.content.map(one => ({ ...one, ...adjustable(one), ...desk.documents.prices.get(one.id) }))
+      return { ...page, content }
+    }
     const where = { ...params, supplierId: params.orderSupplierId ?? params.supplierId }
     if (params.goodsIdStr) {
       return String(params.goodsIdStr)

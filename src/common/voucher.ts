@@ -111,7 +111,7 @@ export interface VoucherHeader extends Place, BatchChoice, Sided<'centre', Place
   orderNo?: string
   orderName?: string
   /** The orders that a receipt was made from: a JSON list of their ids and numbers. */
-  orderInfos?: string
+  orderInfos?: string | readonly { id?: string; no?: string }[]
   /** The receipt whose goods are returned. */
   storeInVoucherId?: string
   storeInVoucherNo?: string

@@ -9,7 +9,9 @@ import { openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
 useDesk()
 
 const lists = import.meta.glob<{ default: ListKind }>('./**/index.ts')
-const families = Object.keys(import.meta.glob('./**/add.ts')).map(path => path.slice(2, -'/add.ts'.length))
+const families = Object.keys(import.meta.glob(['./**/add.ts', '!./**/priceAdjustment/**'])).map(path =>
+  path.slice(2, -'/add.ts'.length),
+)
 
 /** Whatever a document may know of prices, as one figure that is found again wherever it shows. */
 const SECRET = 7351

@@ -18,8 +18,8 @@ import { back, functionOf } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import type { HeaderRow } from './header-rows'
 
-/** A header field that must be filled, and what is said when it isn't. */
-export type Check = readonly [field: keyof VoucherHeader, message: string]
+/** A header field that must be filled, or anything else that must hold, and what is said when it doesn't. */
+export type Check = readonly [test: keyof VoucherHeader | (() => boolean), message: string]
 
 type Figure = 'count' | 'price' | 'amount' | 'deliveryAmount' | 'adjustCount' | 'totalCount' | 'stockCount'
 
@@ -109,8 +109,8 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     return true
   }
 
-  private firstMissing(checks: readonly Check[]): string | undefined {
-    return checks.find(([field]) => !this.form[field])?.[1]
+  protected firstMissing(checks: readonly Check[]): string | undefined {
+    return checks.find(([test]) => !(typeof test === 'function' ? test() : this.form[test]))?.[1]
   }
 
   /** Whether the goods may be entered; a refusal says why. */

@@ -39,6 +39,10 @@ export interface HeaderRow {
   mark?: (page: Page) => string
   /** What stands in place of a missing value, where that isn't the user's to choose. */
   hint?: string
+  /** A few values to choose among in the row itself; one that is off can't be chosen. */
+  options?: readonly HeaderOption[]
+  /** What stands beneath the row, line by line. */
+  notes?: (page: Page) => readonly string[]
   /** Takes what is entered, where that isn't the header's field at once. */
   write?: (page: Page, value: unknown) => void
   /** Buttons behind a field; Enter does what the first one does. */
@@ -49,9 +53,16 @@ export interface HeaderRow {
   pick?: (page: Page) => Promise<Change | undefined>
 }
 
+export interface HeaderOption {
+  text: string
+  value: unknown
+  off?: boolean
+}
+
 interface FieldButton {
   icon: string
   label: string
+  shown?: (page: Page) => boolean
   run: (page: Page) => unknown
 }
 

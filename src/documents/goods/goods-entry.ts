@@ -314,9 +314,13 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   lineUnit({ unit = '', ratio }: GoodsLine): string {
     return toNumber(ratio) ? `${unit}(${toNumber(ratio)})` : unit
   }
-  /** Two more figures beneath the last two, where their heads stand for more than one. */
-  moreFigures(_line: GoodsLine): readonly [string, string] | undefined {
-    return undefined
+  /** More rows of figures beneath, where the heads stand for more than one. */
+  moreFigures(_line: GoodsLine): readonly (readonly [string, string, string])[] {
+    return []
+  }
+  /** By what a goods is told from others. */
+  lineIds({ no, code, goodsSpec }: GoodsLine): string[] {
+    return [no ?? '', code || '无条码', goodsSpec ?? ''].filter(Boolean)
   }
   /** Whether goods with a shelf life say beside their location when they were made. */
   readonly showsDate: boolean = false

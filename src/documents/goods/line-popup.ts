@@ -13,6 +13,8 @@ export interface PopupField {
   key: LineField
   label: string
   show: (value: unknown) => string
+  /** What stands small beside it. */
+  note?: string
   /** Takes the keypad. */
   typed?: boolean
   /** Says how many: once emptied and left, it may count as none. */
@@ -156,7 +158,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   }
 
   /** Another field takes the keypad. Where a tap goes on with what was there, an emptied quantity was meant to be none. */
-  private leave(): void {
+  protected leave(): void {
     const field = this.figures.find(field => field.key === this.focusKey)
     if (!this.tapReplaces && this.pressed && field?.counts) this.before = 0
     this.restore()

@@ -17,6 +17,5 @@ export async function offerSync(voucherId: string, mode: 'choose' | 'start'): Pr
   const info = reply.status === 2000 ? (reply.content ?? {}) : undefined
   const concerned = [info?.elecTagCount, info?.elecScaleCount, info?.scaleGroupCount].some(count => toNumber(count) > 0)
   if (info && concerned) await open(SyncForm, { voucherId, info, mode })
-  else if (!info) toast(reply.message || '查询失败')
-  else if (mode === 'choose') toast('暂无可同步商品')
+  else if (mode === 'choose') toast(info ? '暂无可同步商品' : reply.message || '查询失败')
 }

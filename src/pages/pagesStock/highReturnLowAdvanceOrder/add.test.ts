@@ -109,7 +109,7 @@ test("all of a supplier's goods come without prices; a line gets them when it is
   expect([item.count, page.lineFigures(item), page.moreFigures(item)]).toEqual([
     0,
     ['0.000', '0.0000', '0.0000'],
-    ['0.00', '0.00'],
+    [['', '0.00', '0.00']],
   ])
   const popup = page.control({ item, type: 'edit', index: 0 })
   popup.start()

@@ -70,7 +70,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEditMixin {
     return [countFormat(line.count), priceFormat(line.outPrice, null), priceFormat(line.inPrice, null)] as const
   }
   override moreFigures(line: GoodsLine) {
-    return [money(line.outAmount), money(line.inAmount)] as const
+    return [['', money(line.outAmount), money(line.inAmount)]] as const
   }
 
   override lineTone(line: GoodsLine) {

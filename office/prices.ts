@@ -1,0 +1,91 @@
+/** Documents that give goods new prices: approved at once, they change what the next look-up shows on the same desk. */
+
+import type { DocumentType } from './document-types.ts'
+import { findGoods, type Goods } from './goods.ts'
+import { Refusal, type Row } from './http.ts'
+import { organisations } from './master.ts'
+import { dayText } from './time.ts'
+
+const round = (value: number) => Number(value.toFixed(2))
+
+const levelled = (field: string, first: number, from: 0 | 1, count: number, value: (level: number) => number) =>
+  Object.fromEntries(
+    Array.from({ length: count }, (_, i) => [`${field}${i === 0 && from === 0 ? '' : i + 1}`, round(value(first + i))]),
+  )
+
+/** All prices, rates and points of a goods. `price` is what it sells for. */
+export function adjustable(one: Goods): Row {
+  const price = Number(one.salePrice)
+  return {
+    ...{ price, wxPrice: Number(one.wxPrice), purchasePrice: one.purchasePrice, goodsPurchasePrice: one.purchasePrice },
+    ...{ pointVal: 12, specialPointVal: 8, smallGoodsId: one.smallGoodsId || 0, stockCost: one.stockCost },
+    ...levelled('vipPrice', 0, 0, 4, level => price * (0.95 - level * 0.02)),
+    ...levelled('vipPointVal', 0, 0, 4, level => 10 - level),
+    ...levelled('vipPoint', 1, 0, 3, level => 1000 * level),
+    ...levelled('wholesalePrice', 0, 1, 4, level => one.purchasePrice * (1.15 - level * 0.02)),
+    ...levelled('wholesalePointVal', 0, 1, 4, level => 8 - level),
+    ...levelled('deliveryPrice', 0, 1, 4, level => one.purchasePrice * (1.05 + level * 0.01)),
+    ...levelled('ladderCount', 1, 1, 3, level => level * 6),
+    ...levelled('ladderPrice', 1, 1, 5, level => price * (1 - level * 0.03)),
+    ...levelled('ladderPoint', 1, 1, 5, level => 12 - level),
+  }
+}
+
+const fields = (starts: string[]) => (field: string) => starts.some(start => field.startsWith(start))
+
+/** The kinds, each with the beginnings of the fields that it changes. */
+const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
+  PRICE_SALE_PRICE: ['LSTJ', 'price', 'pointVal', 'specialPointVal'],
+  PRICE_VIP_PRICE: ['HYTJ', 'vipPrice', 'vipPointVal'],
+  PRICE_WHOLESALE_PRICE: ['PFTJ', 'wholesale'],
+  PRICE_DELIVERY_PRICE: ['PSTJ', 'deliveryPrice'],
+  PRICE_LADDER_PRICE: ['JTTJ', 'ladder'],
+  PRICE_WX_PRICE: ['SCTJ', 'wxPrice'],
+  POINT_PRICE: ['JFTJ', 'vipPrice', 'vipPoint'],
+}
+
+const old = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
+
+const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => ({
+  prefix,
+  settings: {
+    ...{ hasUpdateGoods: 'true', hasUpdateGoodsDef: 'true', goodsValidPrice: 'false', goodsShowRate: 'profit' },
+    ...{ adjustPriceAuditSyncElecBalance: 'true', adjustPriceAuditSyncElecGoods: 'true' },
+  },
+  options: { goodsShowRate: 'profit' },
+  header: now => ({ effectiveTime: dayText(now), effectiveMode: 'IMMEDIATELY', orgRange: 2, effectStatus: 0 }),
+  example: n => (n % 3 === 1 ? { orgRange: 1, merchants: organisations.slice(0, 2) } : {}),
+  exampleLine(line) {
+    const prices = adjustable(findGoods(line.goodsId)!)
+    const changed = Object.entries(prices).filter(([field]) => fields(starts)(field))
+    return {
+      ...prices,
+      ...Object.fromEntries(
+        changed.flatMap(([field, value]) => [
+          [old(field), value],
+          [field, round(Number(value) * 1.1)],
+        ]),
+      ),
+      ...{ sellWay: 'NORMAL', oldPurchasePrice: line.purchasePrice, count: 0, amount: 0 },
+    }
+  },
+  approve({ voucher, details }, documents) {
+    const atOnce = voucher.effectiveMode === 'IMMEDIATELY'
+    if (!atOnce && String(voucher.effectiveTime) < dayText(documents.now()))
+      throw new Refusal('生效日期已过，请重新选择')
+    voucher.effectStatus = atOnce ? 1 : 0
+    if (!atOnce) return
+    for (const line of details) {
+      const changed = Object.entries(line).filter(([field]) => fields(starts)(field))
+      const known = documents.prices.get(line.goodsId)
+      documents.prices.set(line.goodsId, {
+        ...known,
+        ...Object.fromEntries(changed.map(([field, value]) => [field, Number(value)])),
+      })
+    }
+  },
+})
+
+export const priceTypes: Record<string, DocumentType> = Object.fromEntries(
+  Object.entries(kinds).map(([type, kind]) => [`SL_GOODS_ADJUST_${type}`, adjusting(kind)]),
+)

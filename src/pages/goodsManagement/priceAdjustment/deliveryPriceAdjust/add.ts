@@ -1,0 +1,27 @@
+import type { Check } from '@/documents/editor/document-edit'
+import { levels } from '../adjusted'
+import { PriceAdjustment } from '../price-edit'
+import { priced } from '../price-popup'
+
+export default class DeliveryPriceAdjust extends PriceAdjustment {
+  protected readonly flag = 'haveDeliveryPrice'
+  readonly kept = ['purchasePrice', ...levels('deliveryPrice', 4)] as const
+  readonly popupTitle = '设定配送价'
+  readonly popupRows = [
+    priced('deliveryPrice1', '现配送价1 （'),
+    priced('deliveryPrice2', '现配送价2（ '),
+    priced('deliveryPrice3', '现配送价3（'),
+  ]
+  protected readonly cardRows = [
+    ['现配送价1：', 'deliveryPrice1'],
+    ['现配送价2：', 'deliveryPrice2'],
+    ['现配送价3：', 'deliveryPrice3'],
+  ] as const
+
+  /** The goods are asked for before the organisations. */
+  override readonly saveChecks: readonly Check[] = [
+    ...this.times,
+    [() => this.tableData.length > 0, this.noLines],
+    this.organisations,
+  ]
+}

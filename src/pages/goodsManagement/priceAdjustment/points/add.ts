@@ -1,0 +1,25 @@
+import { memberPrices, PriceAdjustment } from '../price-edit'
+import { changed, priced } from '../price-popup'
+
+/** What members pay, and for how many points they get the goods. */
+export default class PointsAdjust extends PriceAdjustment {
+  protected readonly flag = 'havePoint'
+  readonly kept = [
+    ...(['vipPrice', 'vipPrice2', 'vipPrice3'] as const),
+    ...(['vipPoint', 'vipPoint2', 'vipPoint3', 'purchasePrice'] as const),
+  ]
+  readonly popupTitle = '设定积分兑换'
+  readonly popupRows = [
+    priced('vipPrice', '现会员价1（ '),
+    changed('vipPoint', '现兑换积分1（ '),
+    priced('vipPrice2', '现会员价2（'),
+    changed('vipPoint2', '现兑换积分2（ '),
+    priced('vipPrice3', '现会员价3（ '),
+    changed('vipPoint3', '现兑换积分3（ '),
+  ]
+  protected readonly cardRows = memberPrices
+
+  override pickerScope() {
+    return { ...super.pickerScope(), orgId: this.form.merchants?.[0]?.id }
+  }
+}

@@ -1,0 +1,3 @@
+import { priceList } from '../price-list'
+
+export default priceList('积分兑换调整单', 'POINT_PRICE')

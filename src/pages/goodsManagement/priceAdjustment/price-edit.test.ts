@@ -1,0 +1,127 @@
+import { expect, test, vi } from 'vitest'
+import { $http } from '@/common/http'
+import { userInfo } from '@/common/session'
+import type { GoodsLine } from '@/common/voucher'
+import SyncForm from '@/documents/sync/SyncForm.vue'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import type { OrganisationRow } from '@/select-model'
+import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { type Adjusted, priceFigure } from './adjusted'
+import type { PriceAdjustment } from './price-edit'
+
+const desk = useDesk()
+
+async function open(kind: string, query = {}): Promise<PriceAdjustment> {
+  const page = await openEditor<PriceAdjustment>(`goodsManagement/priceAdjustment/${kind}`, query)
+  await page.init()
+  page.goAdd()
+  return page
+}
+const lookUp = async (type: string, code = '100001') =>
+  (await $http.get<{ content: GoodsLine[] }>('goods/goods/selectGoods', { code, type })).content!.content[0]!
+
+/** A goods as a new line, in its popup. */
+async function priced(page: PriceAdjustment, item?: GoodsLine) {
+  const popup = page.control({ item: item ?? (await lookUp(page.voucherType)), type: 'add', index: -1 })
+  popup.start()
+  return popup
+}
+
+test.each([
+  [{ purchasePrice: 8, price: '10' }, 20, 25],
+  [{ purchasePrice: 8, price: '', oldPrice: 10 }, 20, 25],
+  [{ purchasePrice: 8, price: '0', oldPrice: 10 }, 0, -100],
+  [{ purchasePrice: 0, oldPurchasePrice: 10, price: 8 }, -25, -20],
+  [{ purchasePrice: 200, price: 175 }, -14, -13],
+  [{ price: 9 }, 100, 0],
+] satisfies [GoodsLine, number, number][])('%o earns %i%% of the price, %i%% of the cost', (line, margin, markup) => {
+  expect([priceFigure(line, 'price', 'margin'), priceFigure(line, 'price', 'markup')]).toEqual([margin, markup])
+})
+
+test.each<[string, Adjusted, Adjusted | undefined]>([
+  ['retailPriceAdjust', 'price', 'pointVal'],
+  ['vipPriceAdjust', 'vipPrice2', 'vipPointVal2'],
+  ['wholesalePriceAdjust', 'wholesalePrice1', 'wholesalePointVal3'],
+  ['deliveryPriceAdjust', 'deliveryPrice3', undefined],
+  ['stairsPriceAdjust', 'ladderPrice1', 'ladderPoint1'],
+  ['wxPrice', 'wxPrice', undefined],
+  ['points', 'vipPrice', undefined],
+])('%s: what was typed is saved, applied and found again', async (kind, price, rate) => {
+  const page = await open(kind)
+  const goods = await lookUp(page.voucherType)
+  const popup = await priced(page, goods)
+  // a tap goes on with the price that is there
+  await typeInto(popup, price, `${popup.typing}1234`)
+  if (rate) await typeInto(popup, rate, '150')
+  await popup.changeValue('enter')
+  const [line] = page.tableData
+  const old = `old${price.charAt(0).toUpperCase()}${price.slice(1)}` as keyof GoodsLine
+  expect(line).toMatchObject({ [price]: '1234', [old]: goods[price], goodsId: goods.id, ...(rate && { [rate]: 100 }) })
+  expect(line).not.toHaveProperty('id')
+
+  await page.saveOrder('NOAUDIT')
+  expect([page.state, overlay.toast]).toEqual(['2', '保存成功'])
+  const [{ body }] = (await desk.requests('vouchers/create')).slice(-1) as [{ body: { voucher: object } }]
+  expect(body.voucher).toMatchObject({ orgRange: 2, effectiveMode: 'IMMEDIATELY', havePurchasePrice: false })
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect(page.state).toBe('3')
+  expect(Number((await lookUp(page.voucherType))[price])).toBe(1234)
+  const again = await open(kind, { id: page.selectId, show: '1' })
+  expect(JSON.stringify(again.moreFigures(again.tableData[0]!))).toContain('1234.00')
+})
+
+test('a price of nothing or below the cost is asked about, or refused; an approval offers the devices', async () => {
+  const page = await open('retailPriceAdjust')
+  const goods = await lookUp(page.voucherType)
+  page.tableData = [goods, { ...goods, price: '0', purchasePrice: 0 }, { ...goods, price: '5', purchasePrice: 8 }]
+  page.form.remark = '春节'
+  const message = '第2行商品零售价为0，第3行商品进货价大于零售价'
+  const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
+  expect([question, page.form.remark, page.selectId]).toEqual([`${message}，是否继续保存？`, '春节', ''])
+  page.settingForm.goodsValidPrice = true
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.selectId]).toEqual(['第3行商品进货价大于零售价', ''])
+  page.settingForm.goodsValidPrice = false
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  expect([page.form.remark, page.state]).toEqual([message, '2'])
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect(await answer(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
+})
+
+test('organisations: chosen ones are sent, locked by the lines, and decide which rates show', async () => {
+  const page = await open('vipPriceAdjust')
+  const popup = await priced(page)
+  const rates = () => popup.figures.find(({ key }) => key === 'vipPointVal')?.show(10)
+  expect(rates()).toBe('10%')
+  const shop = { id: '111', merchantId: '111', no: '0001', name: '人民路店' } as OrganisationRow
+  await page.apply({ header: { hasAll: false, merchants: [] } })
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('请选择调价机构')
+  await page.apply({ header: { merchants: [shop] } })
+  expect(rates()).toBe('--')
+  const [range] = page.headerRows
+  expect([range?.enabled?.(page), range?.notes?.(page)]).toEqual([true, ['1.人民路店（0001）']])
+  await popup.changeValue('enter')
+  expect(range?.enabled?.(page)).toBe(false)
+
+  // the catalogue gives a goods once; a scanned one may come again
+  const goods = await lookUp(page.voucherType)
+  expect([await page.mayAdd(goods), overlay.toast]).toEqual([false, `${goods.name},当前商品已存在`])
+  void page.getScanGoods('100001')
+  await vi.waitFor(() => expect(dialogs).toHaveLength(1))
+  await page.saveOrder('NOAUDIT')
+  const again = await open('vipPriceAdjust', { id: page.selectId })
+  expect(again.form).toMatchObject({ hasAll: false, orgRange: 1, orderInfos: [{ id: '111', no: '0001' }] })
+  expect(again.form.merchants).toEqual([shop])
+})
+
+test('costs, and what a price earns, stay hidden from whom they are; the price itself does not', async () => {
+  const page = await open('vipPriceAdjust')
+  const popup = await priced(page)
+  const shown = () => [popup.choices().map(({ text }) => text), popup.figures[0]?.note, popup.figures[0]?.show(5)]
+  expect(shown()).toEqual([['4.28', '4.20', '4.14'], '（23%）', '5.00'])
+  storage.setJson('info', { ...userInfo(), excludePrices: ['COST_PRICE', 'PURCHASE_PRICE'] })
+  expect(shown()).toEqual([['--', '--', '--'], '（--）', '5.00'])
+})

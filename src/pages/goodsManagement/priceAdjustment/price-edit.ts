@@ -1,0 +1,216 @@
+import { money } from '@/common/number-format'
+import { userInfo } from '@/common/session'
+import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
+import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { date, type HeaderRow, remark } from '@/documents/editor/header-rows'
+import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { type OrganisationRow, SelectCustomer } from '@/select-model'
+import SelectOrganisations from '@/select-model/SelectOrganisations.vue'
+import { type Adjusted, former, modes } from './adjusted'
+import { PricePopup, type PriceRow } from './price-popup'
+
+const [atOnce, later] = modes
+
+const goodsTypes: Record<string, string> = {
+  NORMAL: '普',
+  WEIGH: '称',
+  NUMBER: '计',
+  COMBINATION: '组',
+  MIXED: '混',
+  SPLIT: '拆',
+  SPLIT_NORMAL: '拆',
+}
+
+/** A price on a line's card, with its caption. */
+type CardPrice = readonly [caption: string, price: Adjusted]
+
+export const memberPrices: readonly CardPrice[] = [
+  ['会员价1：', 'vipPrice'],
+  ['会员价2：', 'vipPrice2'],
+  ['会员价3：', 'vipPrice3'],
+]
+
+/** An organisation of a saved document goes by other names than one of the picker. */
+type SavedOrganisation = OrganisationRow & { merchantName?: string; merchantNo?: string }
+
+/**
+ * A document that gives goods new prices, in all organisations or in chosen ones, at once or from a day on. Each kind
+ * names its prices: those that a new line remembers, those of the popup, and those of a line's card.
+ */
+export abstract class PriceAdjustment extends DocumentEditMixin {
+  /** The header's mark for the kind of price. */
+  protected abstract readonly flag: string
+  abstract readonly kept: readonly Adjusted[]
+  abstract readonly popupTitle: string
+  abstract readonly popupRows: readonly PriceRow[]
+  /** A card's prices, each with its caption. */
+  protected abstract readonly cardRows: readonly CardPrice[]
+  /** Rates that end at a hundred. */
+  readonly capped: readonly Adjusted[] = []
+
+  override readonly titleList: readonly [string, string, string] = ['商品信息', '原价', '现价']
+
+  // ---- header ----
+
+  private get chosen(): readonly OrganisationRow[] {
+    return this.form.merchants ?? []
+  }
+  /** Whether the organisations may still change: the lines' old prices are theirs. */
+  protected get rangeOpen(): boolean {
+    return this.tableData.length === 0
+  }
+  /** Whether the day may be chosen. */
+  protected get dateOpen(): boolean {
+    return this.form.effectiveMode !== atOnce.value
+  }
+  /** Whether chosen organisations are listed although the document is for all. */
+  protected readonly listsChosen: boolean = false
+
+  readonly headerRows: readonly HeaderRow[] = [
+    {
+      label: '调价机构',
+      field: 'hasAll',
+      must: true,
+      options: [
+        { text: '所有机构', value: true, off: Number(userInfo().orgRange) !== 2 },
+        { text: '部分机构', value: false },
+      ],
+      enabled: () => this.rangeOpen,
+      notes: () =>
+        this.form.hasAll && !this.listsChosen
+          ? []
+          : this.chosen.map(({ name, no }, at) => `${at + 1}.${name}（${no}）`),
+      buttons: [
+        {
+          icon: 'iconcangkumianji',
+          label: '选择组织机构',
+          shown: () => !this.form.hasAll,
+          run: () => this.toSelectMore(),
+        },
+      ],
+    },
+    {
+      label: '生效方式',
+      field: 'effectiveModeText',
+      must: true,
+      async pick() {
+        const mode = await open(SelectCustomer, { title: '生效方式', valueList: modes })
+        return mode && { header: { effectiveMode: mode.value, effectiveModeText: mode.text } }
+      },
+    },
+    { ...date('生效日期', 'effectiveTime', true), enabled: () => this.dateOpen },
+    {
+      label: '更新档案',
+      field: 'updateGoods',
+      must: true,
+      options: [
+        { text: '否', value: false },
+        { text: '是', value: true },
+      ],
+      enabled: () => this.settingForm.hasUpdateGoods === true,
+    },
+    remark,
+  ]
+
+  protected readonly organisations: Check = [
+    () => Boolean(this.form.hasAll) || this.chosen.length > 0,
+    '请选择调价机构',
+  ]
+  protected readonly times: readonly Check[] = [
+    ['effectiveMode', '请选择生效方式'],
+    ['effectiveTime', '请选择生效日期'],
+  ]
+  readonly nextChecks = [this.organisations, ...this.times]
+  readonly saveChecks: readonly Check[] = [...this.times, this.organisations]
+
+  private async toSelectMore(): Promise<void> {
+    const missing = this.firstMissing(this.times)
+    if (missing) {
+      toast(missing)
+      return
+    }
+    const merchants = await open(SelectOrganisations, { chosen: this.chosen })
+    if (merchants && !this.readonly) await this.apply({ header: { merchants } })
+  }
+
+  protected override initFormTable(): void {
+    const { form, settingForm } = this
+    if (!this.selectId) {
+      form.updateGoods = settingForm.hasUpdateGoodsDef === true
+      form.effectiveMode = atOnce.value
+    }
+    form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
+    form.merchants = (form.merchants ?? []).map((row: SavedOrganisation) => ({
+      ...row,
+      no: row.no ?? row.merchantNo,
+      name: row.name ?? row.merchantName,
+    }))
+    form.hasAll = Number(form.orgRange) === 2
+    Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
+  }
+
+  protected override extras() {
+    const { hasAll, merchants } = this.form
+    const orderInfos = this.chosen.map(({ id, no }) => ({ id, no }))
+    return { merchants, orgRange: hasAll ? 2 : 1, ...(orderInfos.length > 0 && { orderInfos }) }
+  }
+
+  // ---- goods ----
+
+  override readonly searchForm = {}
+  override get pickerType(): string {
+    return 'GOODS_ADJUST'
+  }
+  override pickerScope() {
+    return { noState: 'DISABLED', orgId: this.chosen[0]?.merchantId }
+  }
+  protected override lookup(code: string) {
+    const orgId = this.chosen.length === 1 ? this.chosen[0]?.merchantId : undefined
+    return { code, type: this.voucherType, orgId }
+  }
+  override get searchable(): boolean {
+    return !this.readonly && this.chosen.length > 0
+  }
+
+  /** The catalogue gives each goods once. A scanned one may come again; without organisations that is asked. */
+  protected override async mayRepeat(goods: GoodsLine, scanned = false): Promise<boolean> {
+    if (!this.isReport(goods)) return true
+    if (!scanned) toast(`${goods.name},当前商品已存在`)
+    return scanned && (this.chosen.length > 0 || super.mayRepeat(goods))
+  }
+
+  control(operation: LineOperation): PricePopup {
+    return new PricePopup(this, operation)
+  }
+
+  /** Whether a price's margin stands beside it; else by how much it lies above the cost. */
+  get showsMargin(): boolean {
+    return (this.selectId ? this.options : this.settingForm).goodsShowRate === 'profit'
+  }
+
+  // ---- lines on the screen ----
+
+  override lineIds(line: GoodsLine): string[] {
+    const { ratio, unit = '', goodsId, sellWay, goodsType } = line
+    const way = ['JOINT_VENTURE', 'LEASE'].includes(keyOf(sellWay)) ? '(联)' : '(购)'
+    const type = goodsTypes[keyOf(goodsType)]
+    const kind = goodsId ? way + (type ? `(${type})` : '') : ''
+    return [...super.lineIds(line), `${ratio ? `(${ratio})` : ''}${unit}${kind}`]
+  }
+  override lineFigures() {
+    return ['', '', ''] as const
+  }
+  override moreFigures(line: GoodsLine) {
+    return this.cardRows.map(([caption, price]) => this.cardRow(line, caption, price))
+  }
+  protected cardRow(line: GoodsLine, caption: string, price: Adjusted): readonly [string, string, string] {
+    return [caption, money(line[former(price)]), money(line[price])]
+  }
+  override get rowHeight(): number {
+    return 110 + 38 * this.cardRows.length
+  }
+  override get totals() {
+    return []
+  }
+}

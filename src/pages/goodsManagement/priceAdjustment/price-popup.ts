@@ -1,0 +1,115 @@
+import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
+import { hidesPrice } from '@/common/session'
+import { keyOf } from '@/common/voucher'
+import { LinePopup, type PopupChoice, type PopupField } from '@/documents/goods/line-popup'
+import { type Adjusted, former, priceFigure } from './adjusted'
+import type { PriceAdjustment } from './price-edit'
+
+/** A figure of the popup, drawn anew with every key. */
+export type PriceRow = (popup: PricePopup) => PopupField
+
+const HIGHEST_RATE = 100
+
+/** A value as it was; it can't be changed. */
+export const before =
+  (field: Adjusted, label: string): PriceRow =>
+  () => ({ key: former(field), label, show: money })
+
+/** A value to type. */
+export const value =
+  (field: Adjusted, label: string): PriceRow =>
+  () => ({ key: field, label, show: money, typed: true })
+
+/** A value to type, with what it was in its caption: "现兑换积分1（ 20.00）". */
+export const changed =
+  (field: Adjusted, label: string): PriceRow =>
+  popup => ({ ...value(field, `${label}${money(popup.goodMsg[former(field)])}）`)(popup) })
+
+/** The same for a price, with what is earned by it. */
+export const priced =
+  (field: Adjusted, label: string): PriceRow =>
+  popup => ({ ...changed(field, label)(popup), note: popup.earned(field) })
+
+/** A rate to type, with what it was in its caption. It shows where it counts only. */
+export const rate =
+  (field: Adjusted, label: string): PriceRow =>
+  popup => ({
+    key: field,
+    label: `${label}${popup.goodMsg[former(field)] || 0}%）`,
+    show: shown => (popup.showsRates ? `${shown || 0}%` : '--'),
+    typed: true,
+  })
+
+const ofCost =
+  (figure: 'margin' | 'markup', label: string) =>
+  (field: Adjusted): PriceRow =>
+  popup => ({
+    key: field,
+    label,
+    show: () => popup.percent(field, figure),
+  })
+export const margin = ofCost('margin', '毛利率')
+export const markup = ofCost('markup', '加价率')
+
+/** The popup in which a goods gets its new prices. A tap focuses a price, and keys go on with it. */
+export class PricePopup extends LinePopup<PriceAdjustment> {
+  override readonly title = this.page.popupTitle
+
+  /** A new line remembers what the goods' values were. */
+  override start(): void {
+    const { goodMsg: line } = this
+    line.giftCount ||= 0
+    if (!this.isNew) return
+    for (const field of this.page.kept) line[former(field)] = line[field]
+    line.sellWay = keyOf(line.sellWay)
+    line.goodsId = line.id ?? line.goodsId
+    delete line.id
+  }
+
+  /** No price takes keys that were not meant for it. */
+  override focusFirst(): void {}
+  /** An emptied price that is left stays empty: only Enter brings it back. */
+  protected override leave(): void {
+    this.settle()
+  }
+
+  protected fields(): PopupField[] {
+    return this.page.popupRows.map(row => row(this))
+  }
+
+  protected override recompute(): void {
+    if (this.goodMsg.no) Object.assign(this.goodMsg, { stockCount: 0, amountYuan: 0 })
+  }
+
+  override settle(): void {
+    for (const field of this.page.capped) {
+      if (toNumber(this.goodMsg[field]) > HIGHEST_RATE) this.goodMsg[field] = HIGHEST_RATE
+    }
+  }
+
+  /** Rates are those of a goods of its own, in more than one organisation or where its supplier lives by them. */
+  get showsRates(): boolean {
+    const { hasAll, merchants = [] } = this.page.form
+    const { smallGoodsId, sellWay } = this.goodMsg
+    if (toNumber(smallGoodsId) !== 0) return false
+    const byRate = ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(keyOf(sellWay))
+    return Boolean(hasAll) || merchants.length > 1 || (merchants.length === 1 && byRate)
+  }
+
+  /** What a price earns says what the goods costs. */
+  percent(field: Adjusted, figure: 'margin' | 'markup'): string {
+    return hidesPrice('PURCHASE_PRICE') ? HIDDEN : `${priceFigure(this.goodMsg, field, figure)}%`
+  }
+  earned(field: Adjusted): string {
+    return this.page.showsMargin ? `（${this.percent(field, 'margin')}）` : `[${this.percent(field, 'markup')}]`
+  }
+
+  override choices(): PopupChoice[] {
+    const { newPurchasePrice, goodsPurchasePrice, stockCost } = this.goodMsg
+    return [
+      { label: '末次进价', text: amountFormat(newPurchasePrice, 'PURCHASE_PRICE') },
+      { label: '档案进价', text: amountFormat(goodsPurchasePrice, 'PURCHASE_PRICE') },
+      { label: '成本均价', text: amountFormat(stockCost, 'COST_PRICE') },
+    ]
+  }
+}

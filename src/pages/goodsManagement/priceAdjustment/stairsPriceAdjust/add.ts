@@ -1,0 +1,38 @@
+import { money } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+import { type Adjusted, levels } from '../adjusted'
+import { PriceAdjustment } from '../price-edit'
+import { changed, priced, rate } from '../price-popup'
+
+const level = (at: 1 | 2 | 3) => [
+  changed(`ladderCount${at}`, `现阶梯数量${at}（`),
+  priced(`ladderPrice${at}`, `现阶梯价${at}（`),
+  rate(`ladderPoint${at}`, `现扣点率${at}（`),
+]
+
+/** What a goods costs from a quantity on. */
+export default class StairsPriceAdjust extends PriceAdjustment {
+  protected readonly flag = 'haveLadderPrice'
+  readonly kept = [
+    ...levels('ladderPoint', 5),
+    ...levels('ladderCount', 3),
+    ...levels('ladderPrice', 5),
+    'purchasePrice',
+  ] as const
+  readonly popupTitle = '设定阶梯价'
+  readonly popupRows = [...level(1), ...level(2), ...level(3)]
+  override readonly capped = levels('ladderPoint', 3)
+  protected readonly cardRows = [
+    ['阶梯价1：', 'ladderPrice1'],
+    ['阶梯价2：', 'ladderPrice2'],
+    ['阶梯价3：', 'ladderPrice3'],
+  ] as const
+
+  /** Each price with the quantity that it begins at. */
+  protected override cardRow(line: GoodsLine, caption: string, price: Adjusted) {
+    const at = price.slice(-1) as '1' | '2' | '3'
+    const [, before, now] = super.cardRow(line, caption, price)
+    const from = [money(line[`oldLadderCount${at}`]), line[`ladderCount${at}`] && money(line[`ladderCount${at}`])]
+    return [caption, `${before}（${from[0]}）`, `${now}（${from[1] ?? ''}）`] as const
+  }
+}

@@ -1,0 +1,38 @@
+import { toNumber } from '@/common/number-format'
+import { keyOf } from '@/common/voucher'
+import type { Adjusted } from '../adjusted'
+import { PriceAdjustment } from '../price-edit'
+import { before, margin, markup, type PriceRow, value } from '../price-popup'
+
+/** The rate at which a partner's own goods are settled; others have none. */
+const partnerRate =
+  (key: 'oldPointVal' | 'pointVal', label: string): PriceRow =>
+  ({ goodMsg: { sellWay, smallGoodsId } }) => ({
+    key,
+    label,
+    show: rate => (keyOf(sellWay) === 'JOINT_VENTURE' && !toNumber(smallGoodsId) ? `${rate || 0}%` : '--'),
+  })
+
+export default class WxPrice extends PriceAdjustment {
+  protected readonly flag = 'haveWxPrice'
+  readonly kept: readonly Adjusted[] = ['wxPrice', 'purchasePrice', 'deliveryPrice', 'pointVal']
+  readonly popupTitle = '设定商城价'
+  readonly popupRows = [
+    before('wxPrice', '原商城价'),
+    value('wxPrice', '现商城价'),
+    partnerRate('oldPointVal', '原扣点率'),
+    partnerRate('pointVal', '现扣点率'),
+    margin('wxPrice'),
+    markup('wxPrice'),
+  ]
+  override readonly titleList = ['商品/条码', '原商城价', '现商城价'] as const
+  protected readonly cardRows = [['', 'wxPrice']] as const
+
+  protected override readonly listsChosen = true
+  protected override get rangeOpen() {
+    return true
+  }
+  protected override get dateOpen() {
+    return super.dateOpen && !this.selectId
+  }
+}
