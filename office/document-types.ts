@@ -24,7 +24,7 @@ export interface DocumentType {
   /** Figures of the header that are worked out in a way of their own. */
   figures?: (lines: readonly Row[]) => Row
   /** What an approval writes into the header. */
-  audited?: Row
+  audited?: (voucher: Row) => Row
   /** What "voucher/vouchers/optionData" and a load bring for the screen's choices. */
   options?: Row
 }
@@ -254,13 +254,13 @@ export const documentTypes: Record<string, DocumentType> = {
       ...fromCentre(n, now, merchantId),
       platform: pick(['PC', 'XCX', 'VOUCHER'], n),
     }),
-    audited: { hasNoDelivery: true },
+    audited: () => ({ hasNoDelivery: true }),
   },
   SL_REFUND_APPLY: {
     prefix: 'TS',
     header: now => ({ validTime: dayText(addDays(now, 3)) }),
     example: (n, now, merchantId) => ({ ...fromCentre(n, now, merchantId), platform: pick(['PC', 'XCX'], n) }),
-    audited: { hasNoDelivery: true },
+    audited: () => ({ hasNoDelivery: true }),
   },
   SL_DELIVERY: {
     prefix: 'PS',

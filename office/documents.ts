@@ -99,7 +99,7 @@ export class Documents {
     else if (nextAuditor(stored)) voucher.state = 'REVIEW'
     else {
       const checked = { state: 'AUDIT', checkName: user.employeeName, checkTime: time }
-      Object.assign(voucher, checked, documentTypes[stored.type]?.audited)
+      Object.assign(voucher, checked, documentTypes[stored.type]?.audited?.(voucher))
     }
   }
 
@@ -228,7 +228,10 @@ function sums(details: Row[]): Row {
 /** The names that belong to a header's ids, and how its warehouses work. */
 function withNames(voucher: Row): Row {
   const named: Row = { ...voucher }
-  if (Array.isArray(voucher.merchants)) named.merchantNames = voucher.merchants.map(one => one.name).join('、')
+  if (Array.isArray(voucher.merchants)) {
+    named.merchantNames = voucher.merchants.map(one => one.name).join('、')
+    named.merchantName ||= named.merchantNames
+  }
   const name = (field: string, found: { name: string } | undefined) => {
     if (found) named[field] ||= found.name
   }
@@ -236,6 +239,7 @@ function withNames(voucher: Row): Row {
   name('centreName', findOrganisation(voucher.centreId))
   name('purchaseName', findEmployee(voucher.purchaseId))
   name('supplierName', findSupplier(voucher.supplierId))
+  if (voucher.supplierId) named.supplierType = findSupplier(voucher.supplierId)?.type
 
   const warehouse = findWarehouse(voucher.warehouseId)
   const ofCentre = findWarehouse(voucher.centreWarehouseId)

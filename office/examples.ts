@@ -78,8 +78,9 @@ export function addExamples(documents: Documents, type: string, now: Date): void
       state,
       operatorName: '林晓燕',
       operatorTime: timeText(time),
-      ...(state === 'AUDIT' ? { checkName: '王建国', checkTime: timeText(time), ...audited } : {}),
+      ...(state === 'AUDIT' ? { checkName: '王建国', checkTime: timeText(time) } : {}),
     }
+    if (state === 'AUDIT') Object.assign(voucher, audited?.(voucher))
     const isLong = lines > 100
     if (isLong && voucher.supplierId) voucher.supplierId = hugeSupplierId
     const offered = (isLong ? goodsOfHugeSupplier() : plainGoods(warehouseId)).filter(

@@ -3,7 +3,7 @@
 import type { DocumentType } from './document-types.ts'
 import { findGoods, type Goods } from './goods.ts'
 import { Refusal, type Row } from './http.ts'
-import { organisations } from './master.ts'
+import { organisations, suppliers } from './master.ts'
 import { dayText } from './time.ts'
 
 const round = (value: number) => Number(value.toFixed(2))
@@ -35,16 +35,20 @@ const fields = (starts: string[]) => (field: string) => starts.some(start => fie
 
 /** The kinds, each with the beginnings of the fields that it changes. */
 const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
-  PRICE_SALE_PRICE: ['LSTJ', 'price', 'pointVal', 'specialPointVal'],
-  PRICE_VIP_PRICE: ['HYTJ', 'vipPrice', 'vipPointVal'],
-  PRICE_WHOLESALE_PRICE: ['PFTJ', 'wholesale'],
-  PRICE_DELIVERY_PRICE: ['PSTJ', 'deliveryPrice'],
-  PRICE_LADDER_PRICE: ['JTTJ', 'ladder'],
-  PRICE_WX_PRICE: ['SCTJ', 'wxPrice'],
-  POINT_PRICE: ['JFTJ', 'vipPrice', 'vipPoint'],
+  SUPPLIER_POINT_CHANGE: ['KLBG', 'pointVal', 'specialPointVal', 'vipPointVal', 'ladderPoint', 'wholesalePointVal'],
+  GOODS_ADJUST_PRICE_SALE_PRICE: ['LSTJ', 'price', 'pointVal', 'specialPointVal'],
+  GOODS_ADJUST_PRICE_VIP_PRICE: ['HYTJ', 'vipPrice', 'vipPointVal'],
+  GOODS_ADJUST_PRICE_WHOLESALE_PRICE: ['PFTJ', 'wholesale'],
+  GOODS_ADJUST_PRICE_DELIVERY_PRICE: ['PSTJ', 'deliveryPrice'],
+  GOODS_ADJUST_PRICE_LADDER_PRICE: ['JTTJ', 'ladder'],
+  GOODS_ADJUST_PRICE_WX_PRICE: ['SCTJ', 'wxPrice'],
+  GOODS_ADJUST_POINT_PRICE: ['JFTJ', 'vipPrice', 'vipPoint'],
 }
 
 const old = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
+
+/** Every third example is for two stores only. */
+const ofSome = (n: number): Row => (n % 3 === 1 ? { orgRange: 1, merchants: organisations.slice(0, 2) } : {})
 
 const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => ({
   prefix,
@@ -53,8 +57,15 @@ const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => 
     ...{ adjustPriceAuditSyncElecBalance: 'true', adjustPriceAuditSyncElecGoods: 'true' },
   },
   options: { goodsShowRate: 'profit' },
-  header: now => ({ effectiveTime: dayText(now), effectiveMode: 'IMMEDIATELY', orgRange: 2, effectStatus: 0 }),
-  example: n => (n % 3 === 1 ? { orgRange: 1, merchants: organisations.slice(0, 2) } : {}),
+  header: now => ({
+    effectiveTime: dayText(now),
+    effectiveMode: 'IMMEDIATELY',
+    orgRange: 2,
+    updateGoods: true,
+    effectStatus: 0,
+  }),
+  example: ofSome,
+  audited: ({ effectiveMode }) => ({ effectStatus: effectiveMode === 'IMMEDIATELY' ? 1 : 0 }),
   exampleLine(line) {
     const prices = adjustable(findGoods(line.goodsId)!)
     const changed = Object.entries(prices).filter(([field]) => fields(starts)(field))
@@ -73,7 +84,6 @@ const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => 
     const atOnce = voucher.effectiveMode === 'IMMEDIATELY'
     if (!atOnce && String(voucher.effectiveTime) < dayText(documents.now()))
       throw new Refusal('生效日期已过，请重新选择')
-    voucher.effectStatus = atOnce ? 1 : 0
     if (!atOnce) return
     for (const line of details) {
       const changed = Object.entries(line).filter(([field]) => fields(starts)(field))
@@ -87,5 +97,10 @@ const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => 
 })
 
 export const priceTypes: Record<string, DocumentType> = Object.fromEntries(
-  Object.entries(kinds).map(([type, kind]) => [`SL_GOODS_ADJUST_${type}`, adjusting(kind)]),
+  Object.entries(kinds).map(([type, kind]) => [`SL_${type}`, adjusting(kind)]),
 )
+priceTypes.SL_SUPPLIER_POINT_CHANGE!.example = n => ({
+  supplierId: suppliers[0]!.id,
+  merchantName: organisations[0]!.name,
+  ...ofSome(n),
+})

@@ -8,7 +8,7 @@ export class DocumentSteps {
   /** A text on the screen on top: those beneath stay as they were. */
   text = (text: string | RegExp) => this.page.getByText(text).filter({ visible: true }).first()
   /** The sheet on top: a picker, a popup, a dialog. */
-  sheet = (title: string) => this.page.getByRole('dialog', { name: title })
+  sheet = (title: string | RegExp) => this.page.getByRole('dialog', { name: title })
 
   /** From the menu to a new document of a function. */
   async create(menuItem: string): Promise<void> {

@@ -9,7 +9,7 @@ import { openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
 useDesk()
 
 const lists = import.meta.glob<{ default: ListKind }>('./**/index.ts')
-const families = Object.keys(import.meta.glob(['./**/add.ts', '!./**/priceAdjustment/**'])).map(path =>
+const families = Object.keys(import.meta.glob(['./**/add.ts', '!./goodsManagement/**'])).map(path =>
   path.slice(2, -'/add.ts'.length),
 )
 

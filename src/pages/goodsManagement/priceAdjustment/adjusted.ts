@@ -41,6 +41,7 @@ declare module '@/common/voucher' {
     /** What the goods' own record says that it costs. */
     goodsPurchasePrice?: Numeric
     amountYuan?: Numeric
+    updateMasterWay?: number
   }
   interface VoucherHeader {
     /** Whether it is for all organisations; else for the chosen ones. */

@@ -1,3 +1,4 @@
+import type { Parameters } from '@/common/http'
 import { money } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
@@ -39,8 +40,8 @@ type SavedOrganisation = OrganisationRow & { merchantName?: string; merchantNo?:
  * names its prices: those that a new line remembers, those of the popup, and those of a line's card.
  */
 export abstract class PriceAdjustment extends DocumentEditMixin {
-  /** The header's mark for the kind of price. */
-  protected abstract readonly flag: string
+  /** The header's mark for the kind of price, where there is one. */
+  protected readonly flag: string = ''
   abstract readonly kept: readonly Adjusted[]
   abstract readonly popupTitle: string
   abstract readonly popupRows: readonly PriceRow[]
@@ -53,23 +54,39 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
 
   // ---- header ----
 
-  private get chosen(): readonly OrganisationRow[] {
+  protected get chosen(): readonly OrganisationRow[] {
     return this.form.merchants ?? []
   }
-  /** Whether the organisations may still change: the lines' old prices are theirs. */
+  /** What the organisations are chosen for. */
+  protected get rangeLabel(): string {
+    return '调价机构'
+  }
+  /** Whether the document may still become one for other organisations: the lines' old prices are theirs. */
   protected get rangeOpen(): boolean {
     return this.tableData.length === 0
+  }
+  /** Whether the organisations may be chosen, where it is for some. */
+  protected get choiceOpen(): boolean {
+    return !this.form.hasAll
   }
   /** Whether the day may be chosen. */
   protected get dateOpen(): boolean {
     return this.form.effectiveMode !== atOnce.value
   }
+  /** Whether the day is known, as far as one is needed. */
+  protected get dated(): boolean {
+    return Boolean(this.form.effectiveTime)
+  }
   /** Whether chosen organisations are listed although the document is for all. */
   protected readonly listsChosen: boolean = false
 
+  /** Rows of the family's own, behind the organisations. */
+  protected ownRows(): HeaderRow[] {
+    return []
+  }
   readonly headerRows: readonly HeaderRow[] = [
     {
-      label: '调价机构',
+      label: this.rangeLabel,
       field: 'hasAll',
       must: true,
       options: [
@@ -85,11 +102,12 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
         {
           icon: 'iconcangkumianji',
           label: '选择组织机构',
-          shown: () => !this.form.hasAll,
+          shown: () => this.choiceOpen,
           run: () => this.toSelectMore(),
         },
       ],
     },
+    ...this.ownRows(),
     {
       label: '生效方式',
       field: 'effectiveModeText',
@@ -115,11 +133,11 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
 
   protected readonly organisations: Check = [
     () => Boolean(this.form.hasAll) || this.chosen.length > 0,
-    '请选择调价机构',
+    `请选择${this.rangeLabel}`,
   ]
   protected readonly times: readonly Check[] = [
     ['effectiveMode', '请选择生效方式'],
-    ['effectiveTime', '请选择生效日期'],
+    [() => this.dated, '请选择生效日期'],
   ]
   readonly nextChecks = [this.organisations, ...this.times]
   readonly saveChecks: readonly Check[] = [...this.times, this.organisations]
@@ -147,7 +165,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
       name: row.name ?? row.merchantName,
     }))
     form.hasAll = Number(form.orgRange) === 2
-    Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
+    if (this.flag) Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
   }
 
   protected override extras() {
@@ -162,7 +180,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
   override get pickerType(): string {
     return 'GOODS_ADJUST'
   }
-  override pickerScope() {
+  override pickerScope(): Parameters {
     return { noState: 'DISABLED', orgId: this.chosen[0]?.merchantId }
   }
   protected override lookup(code: string) {

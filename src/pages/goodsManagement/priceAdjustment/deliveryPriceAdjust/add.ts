@@ -4,7 +4,7 @@ import { PriceAdjustment } from '../price-edit'
 import { priced } from '../price-popup'
 
 export default class DeliveryPriceAdjust extends PriceAdjustment {
-  protected readonly flag = 'haveDeliveryPrice'
+  protected override readonly flag = 'haveDeliveryPrice'
   readonly kept = ['purchasePrice', ...levels('deliveryPrice', 4)] as const
   readonly popupTitle = '设定配送价'
   readonly popupRows = [

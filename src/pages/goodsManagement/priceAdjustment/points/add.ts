@@ -3,7 +3,7 @@ import { changed, priced } from '../price-popup'
 
 /** What members pay, and for how many points they get the goods. */
 export default class PointsAdjust extends PriceAdjustment {
-  protected readonly flag = 'havePoint'
+  protected override readonly flag = 'havePoint'
   readonly kept = [
     ...(['vipPrice', 'vipPrice2', 'vipPrice3'] as const),
     ...(['vipPoint', 'vipPoint2', 'vipPoint3', 'purchasePrice'] as const),

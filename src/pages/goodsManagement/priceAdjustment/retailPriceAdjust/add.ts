@@ -14,7 +14,7 @@ function told(lines: readonly GoodsLine[], is: (line: GoodsLine) => boolean, wha
 }
 
 export default class RetailPriceAdjust extends PriceAdjustment {
-  protected readonly flag = 'haveSalePrice'
+  protected override readonly flag = 'haveSalePrice'
   readonly kept: readonly Adjusted[] = [
     ...(['price', 'purchasePrice', 'deliveryPrice', 'wxPrice'] as const),
     ...(['pointVal', 'specialPointVal'] as const),

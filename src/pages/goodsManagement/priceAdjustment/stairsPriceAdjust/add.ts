@@ -12,7 +12,7 @@ const level = (at: 1 | 2 | 3) => [
 
 /** What a goods costs from a quantity on. */
 export default class StairsPriceAdjust extends PriceAdjustment {
-  protected readonly flag = 'haveLadderPrice'
+  protected override readonly flag = 'haveLadderPrice'
   readonly kept = [
     ...levels('ladderPoint', 5),
     ...levels('ladderCount', 3),

@@ -3,7 +3,7 @@ import { memberPrices, PriceAdjustment } from '../price-edit'
 import { priced, rate } from '../price-popup'
 
 export default class VipPriceAdjust extends PriceAdjustment {
-  protected readonly flag = 'haveVipPrice'
+  protected override readonly flag = 'haveVipPrice'
   readonly kept: readonly Adjusted[] = [
     ...(['vipPrice', 'vipPrice2', 'vipPrice3', 'vipPrice4'] as const),
     ...(['pointVal', 'vipPointVal', 'vipPointVal2', 'vipPointVal3', 'vipPointVal4', 'purchasePrice'] as const),

@@ -3,7 +3,7 @@ import { PriceAdjustment } from '../price-edit'
 import { priced, rate } from '../price-popup'
 
 export default class WholesalePriceAdjust extends PriceAdjustment {
-  protected readonly flag = 'haveWholesalePrice'
+  protected override readonly flag = 'haveWholesalePrice'
   readonly kept = [...levels('wholesalePrice', 4), ...levels('wholesalePointVal', 4), 'purchasePrice'] as const
   readonly popupTitle = '设定批发价'
   readonly popupRows = [

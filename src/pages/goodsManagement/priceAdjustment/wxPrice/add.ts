@@ -14,7 +14,7 @@ const partnerRate =
   })
 
 export default class WxPrice extends PriceAdjustment {
-  protected readonly flag = 'haveWxPrice'
+  protected override readonly flag = 'haveWxPrice'
   readonly kept: readonly Adjusted[] = ['wxPrice', 'purchasePrice', 'deliveryPrice', 'pointVal']
   readonly popupTitle = '设定商城价'
   readonly popupRows = [

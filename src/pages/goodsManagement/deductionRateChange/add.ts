@@ -1,0 +1,88 @@
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { HeaderRow } from '@/documents/editor/header-rows'
+import { open } from '@/platform/dialogs'
+import { SelectSupplier } from '@/select-model'
+import { type Adjusted, levels } from '../priceAdjustment/adjusted'
+import { PriceAdjustment } from '../priceAdjustment/price-edit'
+import { before, type PriceRow, value } from '../priceAdjustment/price-popup'
+
+const rates: readonly (readonly [rate: Adjusted, caption: string])[] = [
+  ['pointVal', '零售扣点率'],
+  ['specialPointVal', '活动扣扣率'],
+  ['vipPointVal', '会员价扣率1'],
+  ['vipPointVal2', '会员价扣率2'],
+  ['vipPointVal3', '会员价扣率3'],
+  ...levels('ladderPoint', 3).map((rate, at) => [rate, `阶梯扣率${at + 1}`] as const),
+  ...levels('wholesalePointVal', 3).map((rate, at) => [rate, `批发价扣率${at + 1}`] as const),
+]
+
+/** The rates that a supplier leaves the house of what his goods sell for. They are final once the document is saved. */
+export default class DeductionRateChange extends PriceAdjustment {
+  readonly kept: readonly Adjusted[] = [...rates.map(([rate]) => rate), 'purchasePrice']
+  readonly popupTitle = '设定商品扣率'
+  readonly popupRows = rates.flatMap(([rate, caption]): PriceRow[] => [
+    before(rate, `原${caption}`),
+    popup => ({
+      ...value(rate, `现${caption}`)(popup),
+      show: shown => String(shown ?? ''),
+      typed: !this.selectId,
+    }),
+  ])
+  override readonly titleList = ['商品/条码', '原零售扣点率', '现零售扣点率'] as const
+  protected readonly cardRows = [['', 'pointVal']] as const
+
+  protected override get rangeLabel() {
+    return '变更机构'
+  }
+  protected override get rangeOpen() {
+    return true
+  }
+  protected override get choiceOpen() {
+    return super.choiceOpen && !this.selectId
+  }
+  protected override readonly listsChosen = true
+  protected override get dateOpen() {
+    return super.dateOpen && !this.selectId
+  }
+  protected override get dated() {
+    return super.dated || this.form.effectiveMode !== 'DELAYED'
+  }
+
+  protected override ownRows(): HeaderRow[] {
+    return [
+      {
+        label: '供应商',
+        field: 'supplierName',
+        must: true,
+        enabled: ({ form }) => !form.no,
+        async pick() {
+          const supplier = await open(SelectSupplier, { types: '' })
+          return supplier && { header: { supplierId: supplier.id, supplierName: supplier.name } }
+        },
+      },
+    ]
+  }
+
+  protected override initFormTable(): void {
+    const { updateGoods } = this.form
+    super.initFormTable()
+    this.form.updateGoods = updateGoods
+  }
+
+  override get pickerType(): string {
+    return this.voucherType
+  }
+  override pickerScope() {
+    return {}
+  }
+  /** Where organisations are chosen, codes find the lines that there are. */
+  override get inDocument(): boolean {
+    return this.chosen.length > 0
+  }
+  override get hidesPicker(): boolean {
+    return this.selectId !== ''
+  }
+  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
+    return { ...item, updateMasterWay: 0 }
+  }
+}
