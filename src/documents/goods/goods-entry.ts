@@ -314,6 +314,8 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   lineUnit({ unit = '', ratio }: GoodsLine): string {
     return toNumber(ratio) ? `${unit}(${toNumber(ratio)})` : unit
   }
+  /** Whether the two figures at the right are long ones. */
+  readonly hasLongFigures: boolean = false
   /** More rows of figures beneath, where the heads stand for more than one. */
   moreFigures(_line: GoodsLine): readonly (readonly [string, string, string])[] {
     return []

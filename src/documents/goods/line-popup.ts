@@ -15,6 +15,8 @@ export interface PopupField {
   show: (value: unknown) => string
   /** What stands small beside it. */
   note?: string
+  /** Begins a row of its own. */
+  first?: boolean
   /** Takes the keypad. */
   typed?: boolean
   /** Says how many: once emptied and left, it may count as none. */

@@ -2,10 +2,10 @@ import { money } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { type Adjusted, levels } from '../adjusted'
 import { PriceAdjustment } from '../price-edit'
-import { changed, priced, rate } from '../price-popup'
+import { changed, type PriceRow, priced, rate } from '../price-popup'
 
-const level = (at: 1 | 2 | 3) => [
-  changed(`ladderCount${at}`, `现阶梯数量${at}（`),
+const level = (at: 1 | 2 | 3): PriceRow[] => [
+  popup => ({ ...changed(`ladderCount${at}`, `现阶梯数量${at}（`)(popup), first: true }),
   priced(`ladderPrice${at}`, `现阶梯价${at}（`),
   rate(`ladderPoint${at}`, `现扣点率${at}（`),
 ]
@@ -19,6 +19,7 @@ export default class StairsPriceAdjust extends PriceAdjustment {
     ...levels('ladderPrice', 5),
     'purchasePrice',
   ] as const
+  override readonly hasLongFigures = true
   readonly popupTitle = '设定阶梯价'
   readonly popupRows = [...level(1), ...level(2), ...level(3)]
   override readonly capped = levels('ladderPoint', 3)
