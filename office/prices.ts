@@ -17,7 +17,13 @@ const levelled = (field: string, first: number, from: 0 | 1, count: number, valu
 export function adjustable(one: Goods): Row {
   const price = Number(one.salePrice)
   return {
-    ...{ price, wxPrice: Number(one.wxPrice), purchasePrice: one.purchasePrice, goodsPurchasePrice: one.purchasePrice },
+    ...{
+      price,
+      wxPrice: Number(one.wxPrice),
+      lowestPrice: price,
+      purchasePrice: one.purchasePrice,
+      goodsPurchasePrice: one.purchasePrice,
+    },
     ...{ pointVal: 12, specialPointVal: 8, smallGoodsId: one.smallGoodsId || 0, stockCost: one.stockCost },
     ...levelled('vipPrice', 0, 0, 4, level => price * (0.95 - level * 0.02)),
     ...levelled('vipPointVal', 0, 0, 4, level => 10 - level),
@@ -37,6 +43,18 @@ const fields = (starts: string[]) => (field: string) => starts.some(start => fie
 const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
   SUPPLIER_POINT_CHANGE: ['KLBG', 'pointVal', 'specialPointVal', 'vipPointVal', 'ladderPoint', 'wholesalePointVal'],
   GOODS_ADJUST_PRICE_SALE_PRICE: ['LSTJ', 'price', 'pointVal', 'specialPointVal'],
+  GOODS_ADJUST_PRICE_PURCHASE_PRICE: ['JHTJ', 'purchasePrice'],
+  GOODS_ADJUST_PRICE_ALL: [
+    'ZHTJ',
+    'price',
+    'purchasePrice',
+    'vip',
+    'wholesale',
+    'deliveryPrice',
+    'ladder',
+    'wxPrice',
+    'lowestPrice',
+  ],
   GOODS_ADJUST_PRICE_VIP_PRICE: ['HYTJ', 'vipPrice', 'vipPointVal'],
   GOODS_ADJUST_PRICE_WHOLESALE_PRICE: ['PFTJ', 'wholesale'],
   GOODS_ADJUST_PRICE_DELIVERY_PRICE: ['PSTJ', 'deliveryPrice'],
@@ -55,6 +73,7 @@ const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => 
   settings: {
     ...{ hasUpdateGoods: 'true', hasUpdateGoodsDef: 'true', goodsValidPrice: 'false', goodsShowRate: 'profit' },
     ...{ adjustPriceAuditSyncElecBalance: 'true', adjustPriceAuditSyncElecGoods: 'true' },
+    ...{ improveNormalAdjustEnable: 'true', improveNormalAdjustPrice: '20', improveAdjustEnable: 'false' },
   },
   options: { goodsShowRate: 'profit' },
   header: now => ({

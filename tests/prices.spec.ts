@@ -62,3 +62,32 @@ test('the rates of a supplier change by a document', async ({ page }) => {
   await document.reopen()
   await expect(document.text('15.00')).toBeVisible()
 })
+
+test('one document for two kinds of price, chosen in the header', async ({ page }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  const { button, sheet, text } = document
+  await button('商品调价').click()
+  await button(/综合价调整单/).click()
+  await button('新建单据').click()
+  for (const range of ['调整会员价', '调整进货价']) {
+    await button(/点击选择调价范围/).click()
+    await page.getByRole('checkbox', { name: range }).click()
+    await button('确定').click()
+  }
+  await expect(text('2.调整会员价')).toBeVisible()
+  await button(/下一步/).click()
+  await document.scan('100001')
+  await button(/^现会员价2/).click()
+  await button('清除').click()
+  await document.type('5.1')
+  await sheet('设定价格').getByText('有限公司').click()
+  await sheet('选择供应商').getByText('有限公司').last().click()
+  await document.enter()
+  await expect(text('5.10')).toBeVisible()
+  await document.save()
+  await button('审核单据').click()
+  await document.confirm()
+  await button('后台同步').click()
+  await expect(button('保存单据')).toBeHidden()
+})

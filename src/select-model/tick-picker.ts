@@ -7,9 +7,11 @@ import { LOADING } from './picker'
 
 export interface TickKind<Row> {
   title: string
-  url: string
+  /** All rows there are, or where the server has them. */
+  rows?: readonly Row[]
+  url?: string
   /** What the server is asked for besides the search; fields of the search panel replace those of the same name. */
-  query: Parameters
+  query?: Parameters
   fields: readonly SearchField[]
   /** What the search panel starts with. */
   values?: SearchValues
@@ -47,7 +49,8 @@ export class TickPicker<Row> extends Behaviour {
   }
 
   private fetchPage(page: number, size: number) {
-    const { url, query, wholeDays } = this.kind
+    const { rows, url = '', query, wholeDays } = this.kind
+    if (rows) return Promise.resolve({ rows, last: true, total: rows.length })
     const { values, range } = this.form.applied
     const [from, to] = wholeDays ? [' 00:00:00', ' 23:59:59'] : ['', '']
     const days = range && { startTime: range.start + from, endTime: range.end + to }

@@ -18,6 +18,7 @@ export type Adjusted =
   | 'pointVal'
   | 'specialPointVal'
   | 'wxPrice'
+  | 'lowestPrice'
   | 'purchasePrice'
   | 'deliveryPrice'
   | `vip${'Price' | 'PointVal' | 'Point'}${'' | 2 | 3 | 4}`
@@ -42,6 +43,8 @@ declare module '@/common/voucher' {
     goodsPurchasePrice?: Numeric
     amountYuan?: Numeric
     updateMasterWay?: number
+    supplierNo?: string
+    supplierType?: string
   }
   interface VoucherHeader {
     /** Whether it is for all organisations; else for the chosen ones. */
@@ -53,6 +56,7 @@ declare module '@/common/voucher' {
     effectiveTime?: string
     /** Whether the goods' records take the new values over. */
     updateGoods?: boolean
+    havePurchasePrice?: boolean
   }
 }
 

@@ -6,10 +6,13 @@ import SyncForm from '@/documents/sync/SyncForm.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import type { OrganisationRow } from '@/select-model'
+import { type OrganisationRow, SelectSupplier } from '@/select-model'
 import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
 import { type Adjusted, priceFigure } from './adjusted'
+import { ranges } from './changePrice/ranges'
+import SelectOrange from './changePrice/SelectOrange.vue'
 import type { PriceAdjustment } from './price-edit'
+import { exceeded } from './purchase-popup'
 
 const desk = useDesk()
 
@@ -88,6 +91,72 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   expect([page.form.remark, page.state]).toEqual([message, '2'])
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect(await answer(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
+})
+
+test.each([
+  [{ oldPurchasePrice: 8, purchasePrice: '9.6' }, undefined],
+  [{ oldPurchasePrice: 8, purchasePrice: '9.61' }, 20],
+  [{ oldPurchasePrice: 9, purchasePrice: '10' }, undefined],
+  [{ oldPurchasePrice: 0, purchasePrice: '99' }, undefined],
+  [{ oldPurchasePrice: 8, purchasePrice: '99', hasFresh: true }, undefined],
+] satisfies [GoodsLine, number | undefined][])('a purchase price of %o has risen beyond %s%%', (line, rise) => {
+  expect(exceeded(line, { improveNormalAdjustPrice: 20, improveAdjustPrice: 0 })).toBe(rise)
+})
+
+test('a purchase price rises as far as the office lets it; a supplier brings his own', async () => {
+  const page = await open('purchasePriceAdjust')
+  const popup = await priced(page)
+  await typeInto(popup, 'purchasePrice', '6', 'enter')
+  expect([overlay.toast, popup.goodMsg.purchasePrice]).toEqual(['该商品的采购单价高于进货价调整比例20%', 4.2])
+  const supplier = {
+    id: '7',
+    supplierId: '2003',
+    supplierNo: 'G0003',
+    supplierName: '金穗日化有限公司',
+    purchasePrice: 9,
+  }
+  const choice = popup.choices().find(({ label }) => label === '供应商')
+  const [, asked] = await Promise.all([choice?.pick?.(), answer(SelectSupplier, supplier)])
+  expect(asked).toMatchObject({ orgRange: 2, goodId: '1001' })
+  await popup.changeValue('enter')
+  expect(page.tableData).toMatchObject([{ purchasePrice: 9, oldPurchasePrice: 4.2, supplierId: '2003' }])
+  const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', '2'])
+  expect(page.moreFigures(page.tableData[0]!)).toEqual([
+    ['金穗日化有限公司', '', ''],
+    ['进货价：', '4.20', '9.00'],
+  ])
+})
+
+test('one document for several kinds of price shows and warns of those that were chosen', async () => {
+  const page = await open('changePrice')
+  expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择调价范围'])
+  const range = page.headerRows.find(({ label }) => label === '调价范围')!
+  const choose = (...names: string[]) =>
+    Promise.all([
+      page.selectDkRow(range),
+      answer(
+        SelectOrange,
+        ranges.filter(({ name }) => names.includes(name)),
+      ),
+    ])
+  await choose('调整零售价', '调整积分')
+  expect(range.notes?.(page)).toEqual(['1.调整零售价', '2.调整积分'])
+  page.goAdd()
+  const popup = await priced(page)
+  expect(popup.figures.map(({ key }) => key)).toEqual([
+    ...['purchasePrice', 'price', 'pointVal', 'specialPointVal'],
+    ...['vipPoint', 'vipPoint2', 'vipPoint3'],
+  ])
+  await typeInto(popup, 'price', '0', 'enter')
+  await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
+  // other kinds keep what belongs to them
+  await choose('调整会员价')
+  expect([page.tableData[0]?.price, page.moreFigures(page.tableData[0]!).length]).toEqual(['0', 3])
+  await page.saveOrder('NOAUDIT')
+  expect(page.state).toBe('2')
+  const again = await open('changePrice', { id: page.selectId })
+  expect(again.form).toMatchObject({ haveVipPrice: true, haveSalePrice: false })
 })
 
 test('organisations: chosen ones are sent, locked by the lines, and decide which rates show', async () => {

@@ -1,10 +1,11 @@
 import type { Parameters } from '@/common/http'
-import { money } from '@/common/number-format'
+import { money, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
-import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
+import { type Action, type GoodsLine, keyOf, type LineOperation, type VoucherSaveBody } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, remark } from '@/documents/editor/header-rows'
-import { open } from '@/platform/dialogs'
+import { offerSync } from '@/documents/sync/offer-sync'
+import { ask, open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { type OrganisationRow, SelectCustomer } from '@/select-model'
 import SelectOrganisations from '@/select-model/SelectOrganisations.vue'
@@ -24,13 +25,38 @@ const goodsTypes: Record<string, string> = {
 }
 
 /** A price on a line's card, with its caption. */
-type CardPrice = readonly [caption: string, price: Adjusted]
+export type CardPrice = readonly [caption: string, price: Adjusted]
 
 export const memberPrices: readonly CardPrice[] = [
   ['会员价1：', 'vipPrice'],
   ['会员价2：', 'vipPrice2'],
   ['会员价3：', 'vipPrice3'],
 ]
+
+/** Lines that may hold a slip, and what is said of them. */
+export interface Doubt {
+  is: (line: GoodsLine) => boolean
+  text: string
+  /** Where the office wants it, such lines aren't saved at all. */
+  barred?: boolean
+}
+export const freeOfCost: Doubt = {
+  is: ({ purchasePrice, goodsType, sellWay }) =>
+    toNumber(purchasePrice) === 0 && keyOf(goodsType) !== 'COMBINATION' && keyOf(sellWay) === 'NORMAL',
+  text: '进货价为0',
+}
+export const freeOfCharge: Doubt = { is: ({ price }) => toNumber(price) === 0, text: '零售价为0' }
+export const belowCost: Doubt = {
+  is: ({ price, purchasePrice }) => toNumber(price) < toNumber(purchasePrice),
+  text: '进货价大于零售价',
+  barred: true,
+}
+
+/** Which lines are doubtful, counted as on the screen: "第2、5行商品零售价为0". */
+function told(lines: readonly GoodsLine[], { is, text }: Doubt): string {
+  const numbers = lines.flatMap((line, at) => (is(line) ? at + 1 : []))
+  return numbers.length > 0 ? `第${numbers.join('、')}行商品${text}` : ''
+}
 
 /** An organisation of a saved document goes by other names than one of the picker. */
 type SavedOrganisation = OrganisationRow & { merchantName?: string; merchantNo?: string }
@@ -44,9 +70,9 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
   protected readonly flag: string = ''
   abstract readonly kept: readonly Adjusted[]
   abstract readonly popupTitle: string
-  abstract readonly popupRows: readonly PriceRow[]
+  abstract get popupRows(): readonly PriceRow[]
   /** A card's prices, each with its caption. */
-  protected abstract readonly cardRows: readonly CardPrice[]
+  protected abstract get cardRows(): readonly CardPrice[]
   /** Rates that end at a hundred. */
   readonly capped: readonly Adjusted[] = []
 
@@ -174,6 +200,41 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
     return { merchants, orgRange: hasAll ? 2 : 1, ...(orderInfos.length > 0 && { orderInfos }) }
   }
 
+  // ---- saving ----
+
+  /** What a save asks about. */
+  protected get doubts(): readonly Doubt[] {
+    return []
+  }
+
+  /** Doubtful lines are asked about; where the office wants it, prices below the cost aren't saved at all. */
+  protected override async confirmSave({ voucher, details }: VoucherSaveBody, action: Action): Promise<boolean> {
+    if (action === 'AUDIT') return true
+    const found = this.doubts.map(doubt => ({ doubt, text: told(details, doubt) })).filter(({ text }) => text)
+    const low = found.find(({ doubt }) => doubt.barred)
+    if (low && this.settingForm.goodsValidPrice === true) {
+      toast(low.text, 3000)
+      return false
+    }
+    const message = found.map(({ text }) => text).join('，')
+    if (!message) return true
+    if (!(await ask(`${message}${this.beforeQuestion}是否继续保存？`))) return false
+    voucher.remark = message
+    return true
+  }
+  protected readonly beforeQuestion: string = '，'
+
+  /** Whether the stores' shelf labels and scales get the new prices after an approval. */
+  protected readonly syncs: boolean = false
+  protected override auditConfirm(): void {
+    const { adjustPriceAuditSyncElecBalance, adjustPriceAuditSyncElecGoods } = this.settingForm
+    const wanted = adjustPriceAuditSyncElecBalance || adjustPriceAuditSyncElecGoods
+    if (this.syncs && wanted) void offerSync(this.selectId, 'start')
+  }
+  protected override taskDone(action: Action): void {
+    if (action === 'AUDIT' && this.isClosed(this.form)) this.auditConfirm()
+  }
+
   // ---- goods ----
 
   override readonly searchForm = {}
@@ -219,14 +280,18 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
   override lineFigures() {
     return ['', '', ''] as const
   }
-  override moreFigures(line: GoodsLine) {
+  override moreFigures(line: GoodsLine): (readonly [string, string, string])[] {
     return this.cardRows.map(([caption, price]) => this.cardRow(line, caption, price))
   }
-  protected cardRow(line: GoodsLine, caption: string, price: Adjusted): readonly [string, string, string] {
-    return [caption, money(line[former(price)]), money(line[price])]
+  /** A price with what it was. Those by the quantity stand beside the quantity that they begin at. */
+  private cardRow(line: GoodsLine, caption: string, price: Adjusted): readonly [string, string, string] {
+    const [before, now] = [money(line[former(price)]), money(line[price])]
+    if (!price.startsWith('ladderPrice')) return [caption, before, now]
+    const from = price.replace('Price', 'Count') as 'ladderCount1'
+    return [caption, `${before}（${money(line[former(from)])}）`, `${now}（${line[from] ? money(line[from]) : ''}）`]
   }
   override get rowHeight(): number {
-    return 110 + 38 * this.cardRows.length
+    return 110 + 38 * this.moreFigures({}).length
   }
   override get totals() {
     return []

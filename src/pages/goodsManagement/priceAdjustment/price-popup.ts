@@ -1,7 +1,7 @@
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
-import { keyOf } from '@/common/voucher'
-import { LinePopup, type PopupChoice, type PopupField } from '@/documents/goods/line-popup'
+import { keyOf, type VoucherSettings } from '@/common/voucher'
+import { type LineField, LinePopup, type PopupChoice, type PopupField } from '@/documents/goods/line-popup'
 import { type Adjusted, former, priceFigure } from './adjusted'
 import type { PriceAdjustment } from './price-edit'
 
@@ -30,6 +30,11 @@ export const priced =
   (field: Adjusted, label: string): PriceRow =>
   popup => ({ ...changed(field, label)(popup), note: popup.earned(field) })
 
+/** The same for a price that shows as it was typed. */
+export const plain =
+  (field: Adjusted, label: string): PriceRow =>
+  popup => ({ ...priced(field, label)(popup), show: shown => String(shown ?? 0) })
+
 /** A rate to type, with what it was in its caption. It shows where it counts only. */
 export const rate =
   (field: Adjusted, label: string): PriceRow =>
@@ -55,6 +60,10 @@ export const markup = ofCost('markup', '加价率')
 export class PricePopup extends LinePopup<PriceAdjustment> {
   override readonly title = this.page.popupTitle
 
+  get settings(): VoucherSettings {
+    return this.page.settingForm
+  }
+
   /** A new line remembers what the goods' values were. */
   override start(): void {
     const { goodMsg: line } = this
@@ -77,7 +86,7 @@ export class PricePopup extends LinePopup<PriceAdjustment> {
     return this.page.popupRows.map(row => row(this))
   }
 
-  protected override recompute(): void {
+  protected override recompute(_changed: LineField): void {
     if (this.goodMsg.no) Object.assign(this.goodMsg, { stockCount: 0, amountYuan: 0 })
   }
 

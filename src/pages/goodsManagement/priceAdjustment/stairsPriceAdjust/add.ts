@@ -1,6 +1,4 @@
-import { money } from '@/common/number-format'
-import type { GoodsLine } from '@/common/voucher'
-import { type Adjusted, levels } from '../adjusted'
+import { levels } from '../adjusted'
 import { PriceAdjustment } from '../price-edit'
 import { changed, type PriceRow, priced, rate } from '../price-popup'
 
@@ -28,12 +26,4 @@ export default class StairsPriceAdjust extends PriceAdjustment {
     ['阶梯价2：', 'ladderPrice2'],
     ['阶梯价3：', 'ladderPrice3'],
   ] as const
-
-  /** Each price with the quantity that it begins at. */
-  protected override cardRow(line: GoodsLine, caption: string, price: Adjusted) {
-    const at = price.slice(-1) as '1' | '2' | '3'
-    const [, before, now] = super.cardRow(line, caption, price)
-    const from = [money(line[`oldLadderCount${at}`]), line[`ladderCount${at}`] && money(line[`ladderCount${at}`])]
-    return [caption, `${before}（${from[0]}）`, `${now}（${from[1] ?? ''}）`] as const
-  }
 }

@@ -1,0 +1,72 @@
+import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import type { HeaderRow } from '@/documents/editor/header-rows'
+import { open } from '@/platform/dialogs'
+import { type Adjusted, levels } from '../adjusted'
+import { PriceAdjustment } from '../price-edit'
+import { PurchasePopup, purchase } from '../purchase-popup'
+import { type Range, ranges } from './ranges'
+import SelectOrange from './SelectOrange.vue'
+
+const buyable = ({ goodsType, sellWay }: GoodsLine) =>
+  keyOf(goodsType) !== 'COMBINATION' && !['JOINT_VENTURE', 'LEASE'].includes(keyOf(sellWay))
+
+/** One document for several kinds of price, as the user chooses them. What he doesn't change stays as it is. */
+export default class ChangePrice extends PriceAdjustment {
+  readonly kept: readonly Adjusted[] = [
+    ...(['purchasePrice', 'price', 'wxPrice', 'lowestPrice', 'pointVal', 'specialPointVal'] as const),
+    ...(['vipPrice', 'vipPrice2', 'vipPrice3', 'vipPrice4', 'vipPoint', 'vipPoint2', 'vipPoint3'] as const),
+    ...(['vipPointVal', 'vipPointVal2', 'vipPointVal3', 'vipPointVal4'] as const),
+    ...[...levels('ladderCount', 3), ...levels('ladderPrice', 5), ...levels('ladderPoint', 5)],
+    ...[...levels('wholesalePrice', 4), ...levels('wholesalePointVal', 4), ...levels('deliveryPrice', 4)],
+  ]
+  override readonly capped: readonly Adjusted[] = [
+    ...(['pointVal', 'specialPointVal', 'vipPointVal', 'vipPointVal2', 'vipPointVal3'] as const),
+    ...[...levels('wholesalePointVal', 3), ...levels('ladderPoint', 3)],
+  ]
+  override readonly hasLongFigures = true
+  readonly popupTitle = '设定价格'
+
+  private get range(): readonly Range[] {
+    return ranges.filter(({ value }) => this.form[value as keyof VoucherHeader] === true)
+  }
+  get popupRows() {
+    return [purchase(buyable), ...this.range.flatMap(({ popup }) => popup)]
+  }
+  protected get cardRows() {
+    return this.range.flatMap(({ card }) => card)
+  }
+  protected override get doubts() {
+    return this.range.flatMap(({ doubts = [] }) => doubts)
+  }
+  protected override readonly beforeQuestion = '\n'
+  protected override readonly syncs = true
+
+  protected override ownRows(): HeaderRow[] {
+    return [
+      {
+        label: '调价范围',
+        field: 'havePurchasePrice',
+        must: true,
+        value: () => '',
+        notes: () => this.range.map(({ name }, at) => `${at + 1}.${name}`),
+        pick: async () => {
+          const chosen = await open(SelectOrange, { chosen: this.range })
+          const flags = chosen && ranges.map(range => [range.value, chosen.some(({ value }) => value === range.value)])
+          return flags && { header: Object.fromEntries(flags) }
+        },
+      },
+    ]
+  }
+  private readonly ranged: Check = [() => this.range.length > 0, '请选择调价范围']
+  override readonly nextChecks = [this.organisations, this.ranged, ...this.times]
+  override readonly saveChecks = [...this.times, this.organisations, this.ranged]
+
+  override control(operation: LineOperation) {
+    return new PurchasePopup(this, operation)
+  }
+  override moreFigures(line: GoodsLine) {
+    const prices = super.moreFigures(line)
+    return this.form.havePurchasePrice ? [[line.supplierName || '--', '', ''] as const, ...prices] : prices
+  }
+}

@@ -1,0 +1,88 @@
+import type { Adjusted } from '../adjusted'
+import { belowCost, type CardPrice, type Doubt, freeOfCharge, freeOfCost, memberPrices } from '../price-edit'
+import { changed, type PriceRow, plain, priced, rate } from '../price-popup'
+
+/** One kind of price that the document may change. */
+export interface Range {
+  name: string
+  /** The header's mark for it. */
+  value: string
+  /** What the popup offers, and what a line's card shows. */
+  popup: readonly PriceRow[]
+  card: readonly CardPrice[]
+  doubts?: readonly Doubt[]
+}
+
+const three = <T>(make: (level: 1 | 2 | 3) => T): T[] => [make(1), make(2), make(3)]
+/** Member prices aren't numbered at the first level. */
+const member = <Field extends 'vipPrice' | 'vipPointVal' | 'vipPoint'>(field: Field, level: 1 | 2 | 3) =>
+  (level === 1 ? field : `${field}${level}`) as Adjusted
+
+export const ranges: readonly Range[] = [
+  {
+    name: '调整进货价',
+    value: 'havePurchasePrice',
+    popup: [],
+    card: [['进货价：', 'purchasePrice']],
+    doubts: [freeOfCost],
+  },
+  {
+    name: '调整零售价',
+    value: 'haveSalePrice',
+    popup: [plain('price', '现零售价（'), rate('pointVal', '现扣点率（'), rate('specialPointVal', '现活动扣点率（')],
+    card: [['零售价：', 'price']],
+    doubts: [freeOfCharge, belowCost],
+  },
+  {
+    name: '调整会员价',
+    value: 'haveVipPrice',
+    popup: three(at => [
+      priced(member('vipPrice', at), `现会员价${at}（`),
+      rate(member('vipPointVal', at), `现会员扣点率${at}（`),
+    ]).flat(),
+    card: memberPrices,
+  },
+  {
+    name: '调整阶梯价',
+    value: 'haveLadderPrice',
+    popup: three(at => [
+      changed(`ladderCount${at}`, `现阶梯数量${at}（`),
+      priced(`ladderPrice${at}`, `现阶梯价${at}（`),
+      rate(`ladderPoint${at}`, `现阶梯扣点率${at}（`),
+    ]).flat(),
+    card: three(at => [`阶梯价${at}：`, `ladderPrice${at}`] as const),
+  },
+  {
+    name: '调整批发价',
+    value: 'haveWholesalePrice',
+    popup: three(at => [
+      priced(`wholesalePrice${at}`, `现批发价${at}（`),
+      rate(`wholesalePointVal${at}`, `现批发扣点率${at}（`),
+    ]).flat(),
+    card: three(at => [`现批发价${at}：`, `wholesalePrice${at}`] as const),
+  },
+  {
+    name: '调整配送价',
+    value: 'haveDeliveryPrice',
+    popup: three(at => priced(`deliveryPrice${at}`, `现配送价${at}（`)),
+    card: three(at => [`现配送价${at}：`, `deliveryPrice${at}`] as const),
+  },
+  {
+    name: '调整商城价',
+    value: 'haveWxPrice',
+    popup: [priced('wxPrice', '现商城价（')],
+    card: [['商城价：', 'wxPrice']],
+  },
+  {
+    name: '调整最低价',
+    value: 'haveLowestPrice',
+    popup: [plain('lowestPrice', '现最低价（')],
+    card: [['调整最低价：', 'lowestPrice']],
+  },
+  {
+    name: '调整积分',
+    value: 'havePoint',
+    popup: three(at => changed(member('vipPoint', at), `会员价${at === 1 ? '' : at}积分（`)),
+    card: three(at => [`会员价${at === 1 ? '' : at}积分：`, member('vipPoint', at)] as const),
+  },
+]

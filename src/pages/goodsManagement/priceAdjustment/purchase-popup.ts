@@ -1,0 +1,78 @@
+import { $calculate } from '@/common/calculate'
+import { money, toNumber } from '@/common/number-format'
+import { type GoodsLine, keyOf, type VoucherSettings } from '@/common/voucher'
+import type { LineField, PopupChoice } from '@/documents/goods/line-popup'
+import { open } from '@/platform/dialogs'
+import { SelectSupplier } from '@/select-model'
+import { PricePopup, type PriceRow } from './price-popup'
+
+/** Fresh goods have a rule of their own: whether their price may be typed, and by how many hundredths it may rise. */
+const ruleFor = ({ hasFresh }: GoodsLine, settings: VoucherSettings) =>
+  hasFresh
+    ? { typed: settings.improveAdjustEnable === true, rise: toNumber(settings.improveAdjustPrice) }
+    : { typed: settings.improveNormalAdjustEnable === true, rise: toNumber(settings.improveNormalAdjustPrice) }
+
+/** By how many hundredths a typed purchase price may rise, if it has risen further. */
+export function exceeded(line: GoodsLine, settings: VoucherSettings): number | undefined {
+  const { rise } = ruleFor(line, settings)
+  const [price, old] = [toNumber(line.purchasePrice), toNumber(line.oldPurchasePrice)]
+  const highest = $calculate.jia(old, $calculate.cheng(old, rise / 100))
+  return rise > 0 && old !== 0 && price > old && price > highest ? rise : undefined
+}
+
+/** The purchase price: typed where the settings let it be, and the goods is one that `may` be bought. */
+export const purchase =
+  (may: (line: GoodsLine) => boolean = () => true): PriceRow =>
+  popup => {
+    const { goodMsg: line, settings } = popup
+    const typed = may(line) && ruleFor(line, settings).typed
+    const label = typed ? `现进货价（  ${money(line.oldPurchasePrice)}）` : '现进货价'
+    return { key: 'purchasePrice', label, show: money, typed }
+  }
+
+/** The popup of documents that change what goods cost, and from whom they are bought. */
+export class PurchasePopup extends PricePopup {
+  /** A supplier's own price may be any. */
+  private typedPrice = false
+
+  protected override recompute(changed: LineField): void {
+    super.recompute(changed)
+    if (changed === 'purchasePrice') this.typedPrice = true
+  }
+
+  protected override refusal(): string | undefined {
+    const rise = this.typedPrice ? exceeded(this.goodMsg, this.settings) : undefined
+    if (rise === undefined) return undefined
+    this.goodMsg.purchasePrice = this.goodMsg.oldPurchasePrice
+    return `该商品的采购单价高于进货价调整比例${rise}%`
+  }
+
+  override choices(): PopupChoice[] {
+    if (!this.page.form.havePurchasePrice) return super.choices()
+    const { supplierName, goodsType, sellWay } = this.goodMsg
+    const bought = keyOf(goodsType) !== 'COMBINATION' && keyOf(sellWay) === 'NORMAL'
+    const pick = bought ? () => this.pickSupplier() : undefined
+    return [...super.choices(), { label: '供应商', text: supplierName ?? '', pick }]
+  }
+
+  private async pickSupplier(): Promise<void> {
+    const { hasAll, merchants = [] } = this.page.form
+    const row = await open(SelectSupplier, {
+      type: 'tiaojia',
+      goodId: this.goodMsg.goodsId,
+      orgRange: hasAll ? 2 : 1,
+      orgId: hasAll ? '' : merchants.map(({ merchantId }) => merchantId).join(','),
+    })
+    if (!row) return
+    const { supplierId = row.id, supplierNo = row.no, supplierName = row.name, purchasePrice } = row
+    const supplierType = keyOf(row.supplierType ?? row.type)
+    Object.assign(this.goodMsg, {
+      supplierId,
+      supplierNo,
+      supplierName,
+      supplierType,
+      purchasePrice: purchasePrice ?? 0,
+    })
+    this.typedPrice = false
+  }
+}

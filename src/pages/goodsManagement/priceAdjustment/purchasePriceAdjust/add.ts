@@ -1,0 +1,29 @@
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Change } from '@/documents/editor/document-edit'
+import { belowCost, freeOfCost, PriceAdjustment } from '../price-edit'
+import { before } from '../price-popup'
+import { PurchasePopup, purchase } from '../purchase-popup'
+
+export default class PurchasePriceAdjust extends PriceAdjustment {
+  protected override readonly flag = 'havePurchasePrice'
+  readonly kept = ['price', 'wxPrice', 'purchasePrice'] as const
+  readonly popupTitle = '设定进货价'
+  readonly popupRows = [purchase(), before('price', '零售价')]
+  protected readonly cardRows = [['进货价：', 'purchasePrice']] as const
+
+  override control(operation: LineOperation) {
+    return new PurchasePopup(this, operation)
+  }
+  override moreFigures(line: GoodsLine) {
+    return [[line.supplierName || '--', '', ''] as const, ...super.moreFigures(line)]
+  }
+
+  protected override get doubts() {
+    return [freeOfCost, belowCost]
+  }
+
+  /** Who changes to all organisations chooses anew, should he change back. */
+  override apply(change: Change): Promise<boolean> {
+    return super.apply(change.header?.hasAll ? { ...change, header: { ...change.header, merchants: [] } } : change)
+  }
+}
