@@ -4,6 +4,7 @@ import { countTypes } from './counts.ts'
 import type { Documents, Stored } from './documents.ts'
 import { goods } from './goods.ts'
 import { Refusal, type Row } from './http.ts'
+import { ladderDocument } from './ladders.ts'
 import { findOrganisation, findWarehouse, hugeSupplierId, suppliers } from './master.ts'
 import { priceTypes } from './prices.ts'
 import { addDays, dayText } from './time.ts'
@@ -17,6 +18,8 @@ export interface DocumentType {
   header?: (now: Date) => Row
   /** Header fields of the n-th example document beside the usual ones. */
   example?: (n: number, now: Date, merchantId: string, documents: Documents) => Row
+  /** An example's lines, where they are no goods. */
+  lines?: (documents: Documents) => Row[]
   /** Line fields of an example document beside the usual ones. */
   exampleLine?: (line: Row, n: number, voucher: Row) => Row
   /** Refuses an audit that the books don't allow, and enters in other documents what follows from it. */
@@ -144,6 +147,7 @@ const orderSettings = {
 export const documentTypes: Record<string, DocumentType> = {
   ...countTypes,
   ...priceTypes,
+  SL_LADDER_GROUP_ADJUST_PRICE: ladderDocument,
 
   // Purchasing
   SL_STORE_IN: {

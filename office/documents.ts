@@ -35,6 +35,9 @@ export class Documents {
   /** What approved documents have made of the goods' prices, by the goods' id. */
   readonly prices = new Map<unknown, Row>()
 
+  /** Goods groups by their id; see ladders.ts. */
+  readonly ladderGroups = new Map<string, Row>()
+
   constructor(readonly now: () => Date) {}
 
   /** The documents of a type, which begin as its examples. */
@@ -182,7 +185,9 @@ export class Documents {
 
   #write(stored: Stored, voucher: Row, details: Row[]): void {
     // Lines are numbered through the range of the goods' ids: the two must never be taken for each other.
-    stored.details = details.map((line, i) => ({ ...line, id: String(1021 + i), goodsType: goodsTypeOf(line) }))
+    stored.details = details.map((line, i) =>
+      line.details ? line : { ...line, id: String(1021 + i), goodsType: goodsTypeOf(line) },
+    )
     stored.voucher = {
       operatorTime: timeText(this.now()),
       ...withNames(voucher),

@@ -57,7 +57,7 @@ function batchOf(one: Goods, warehouseId: string, now: Date): Row {
 }
 
 export function addExamples(documents: Documents, type: string, now: Date): void {
-  const { settings, header, example, exampleLine, audited } = documentTypes[type] ?? {}
+  const { settings, header, example, lines: ownLines, exampleLine, audited } = documentTypes[type] ?? {}
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate())
   const sinceMidnight = now.getTime() - midnight.getTime()
   for (const [n, { state, lines, daysAgo, ofHeadOffice }] of plan.entries()) {
@@ -92,7 +92,7 @@ export function addExamples(documents: Documents, type: string, now: Date): void
       if (settings?.settingBatchOut) Object.assign(line, batchOf(one, warehouseId, now))
       return { ...line, ...exampleLine?.(line, i, voucher) }
     })
-    const { logs } = documents.add(type, voucher, details)
+    const { logs } = documents.add(type, voucher, ownLines?.(documents) ?? details)
     const decision = { operatorName: '林晓燕', updateAt: timeText(time) }
     if (state === 'REVIEW') logs.push({ ...decision, auditResult: 1, refuseReason: '' })
     if (state === 'REJECT') logs.push({ ...decision, auditResult: 2, refuseReason: '数量有误，请核对' })

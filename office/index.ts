@@ -10,6 +10,7 @@ import { Desk, type Handler, type Routes } from './desk.ts'
 import { documentRoutes, taskRoutes } from './document-routes.ts'
 import { fileRoutes } from './files.ts'
 import { type Call, cut, FileReply, failed, Refusal, readRequest, send, sendJson, succeeded, Told } from './http.ts'
+import { ladderRoutes } from './ladders.ts'
 import { lookupRoutes } from './lookups.ts'
 import { isOpen, nobody, sessionRoutes, users } from './session.ts'
 import { syncRoutes } from './sync.ts'
@@ -28,6 +29,7 @@ const routes: Routes = {
   ...documentRoutes(),
   ...taskRoutes,
   ...countRoutes,
+  ...ladderRoutes,
   ...syncRoutes,
   ...fileRoutes,
 }

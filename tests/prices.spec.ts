@@ -91,3 +91,54 @@ test('one document for two kinds of price, chosen in the header', async ({ page 
   await button('后台同步').click()
   await expect(button('保存单据')).toBeHidden()
 })
+
+test('a goods group is made with its ladder, and a document changes the ladder', async ({ page }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  const { button, sheet, text } = document
+  await button('集合档案').click()
+  await button('新建集合').click()
+  await page.getByLabel('编号', { exact: true }).fill('JH901')
+  await page.getByLabel('集合名称').fill('周末饼干')
+  await text('点击选择集合类型').click()
+  await sheet('选择集合类型').getByText('统一阶梯价格').click()
+  for (const [level, count, price] of [
+    [1, '5', '9'],
+    [2, '5', '8'],
+  ]) {
+    await page
+      .getByRole('radiogroup', { name: `阶梯价-${level}` })
+      .getByText('是')
+      .click()
+    await page.getByLabel(`阶梯数量-${level}`).fill(String(count))
+    await page.getByLabel(`阶梯价格-${level}`).fill(String(price))
+  }
+  await expect(page.getByRole('alert')).toHaveText('阶梯数量2要大于阶梯数量1')
+  await page.getByLabel('阶梯数量-2').fill('10')
+  await expect(page.getByRole('alert')).toHaveCount(0)
+  await page.getByRole('tab', { name: '集合明细' }).click()
+  await button('选择商品').click()
+  await sheet('选择商品').getByText('苏打').first().click()
+  await page.getByRole('tab', { name: '经营范围' }).click()
+  await page.getByRole('checkbox').first().click()
+  await button('保存信息').click()
+  await expect(text('商品集合档案列表')).toBeVisible()
+  await page.goBack()
+
+  await button('商品调价').click()
+  await button(/集合价调整单/).click()
+  await button('新建单据').click()
+  await button(/下一步/).click()
+  await button('选择集合').click()
+  await sheet('选择商品集合').getByText('周末饼干').click()
+  await button('确定').click()
+  await page.locator('.line').click()
+  await button(/^现阶梯价2/).click()
+  await button('清除').click()
+  await document.type('7.5')
+  await document.enter()
+  await document.save()
+  await document.audit()
+  await document.reopen()
+  await expect(text('7.50')).toBeVisible()
+})

@@ -100,11 +100,11 @@ export class SearchForm extends Behaviour {
     this.applied = this.copy(only)
   }
 
-  /** Back to how the form opened. */
+  /** Back to how the form opened; the days are then today's where there were none. */
   reset(): void {
     const preset = this.options.preset ?? TODAY
     this.values = { ...this.options.values }
-    this.timeType = preset
+    this.timeType = preset === ANY_DAY ? TODAY : preset
     this.apply()
   }
 

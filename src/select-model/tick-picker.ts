@@ -12,6 +12,8 @@ export interface TickKind<Row> {
   url?: string
   /** What the server is asked for besides the search; fields of the search panel replace those of the same name. */
   query?: Parameters
+  /** By which names it is asked for a page. */
+  pageNames?: readonly [page: string, size: string]
   fields: readonly SearchField[]
   /** What the search panel starts with. */
   values?: SearchValues
@@ -49,12 +51,12 @@ export class TickPicker<Row> extends Behaviour {
   }
 
   private fetchPage(page: number, size: number) {
-    const { rows, url = '', query, wholeDays } = this.kind
+    const { rows, url = '', query, pageNames = ['page.pn', 'page.size'], wholeDays } = this.kind
     if (rows) return Promise.resolve({ rows, last: true, total: rows.length })
     const { values, range } = this.form.applied
     const [from, to] = wholeDays ? [' 00:00:00', ' 23:59:59'] : ['', '']
     const days = range && { startTime: range.start + from, endTime: range.end + to }
-    return requestPage<Row>(url, { 'page.pn': page, 'page.size': size, ...days, ...query, ...values })
+    return requestPage<Row>(url, { [pageNames[0]]: page, [pageNames[1]]: size, ...days, ...query, ...values })
   }
 
   isTicked(row: Row): boolean {

@@ -331,12 +331,13 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     }
   }
 
+  /** By what a line is found again: mostly a row names the goods; some name the package, or the line itself. */
+  protected readonly lineKeys: readonly ('goodsId' | 'goodsItemId' | 'id')[] = ['goodsId', 'goodsItemId', 'id']
   /** The lines that rows of exception goods mean, each with its row. */
   private hitBy<Row extends { id: string }>(rows: readonly Row[]): Map<GoodsLine, Row> {
     const hit = new Map<GoodsLine, Row>()
     for (const row of rows) {
-      // mostly a row names the goods; some name the package, or the line itself
-      for (const key of ['goodsId', 'goodsItemId', 'id'] as const) {
+      for (const key of this.lineKeys) {
         const lines = this.tableData.filter(line => line[key] && String(line[key]) === String(row.id))
         for (const line of lines) hit.set(line, row)
         if (lines.length > 0) break

@@ -113,6 +113,12 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   }
   /** Whether goods can't be entered at all, only their figures. */
   readonly hidesScanner: boolean = false
+  /** The button by which lines are chosen, where they are no goods. */
+  readonly pickLabel: string = ''
+  /** A further button on a line's card. */
+  lineButton(_line: GoodsLine): { text: string; run: () => unknown } | undefined {
+    return undefined
+  }
   /** Whether a line may be taken out. */
   mayDelete(_line: GoodsLine): boolean {
     return true
@@ -282,10 +288,15 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
     this.tableData = lines
   }
 
+  /** What is asked before a line is taken out. */
+  protected deleteQuestion(line: GoodsLine): string | undefined {
+    return this.settingForm.orderDelGoodsTip ? `${line.name}：是否确定要删除此商品吗?` : undefined
+  }
+
   async deleteOne(line: GoodsLine): Promise<void> {
     if (this.readonly) return
-    if (this.settingForm.orderDelGoodsTip && !(await ask(`${line.name}：是否确定要删除此商品吗?`, { danger: true })))
-      return
+    const question = this.deleteQuestion(line)
+    if (question && !(await ask(question, { danger: true }))) return
     this.setLines(this.tableData.filter(other => other !== line))
     moved()
     this.edited()

@@ -56,6 +56,8 @@ declare module '@/common/voucher' {
     effectiveTime?: string
     /** Whether the goods' records take the new values over. */
     updateGoods?: boolean
+    ladderGroupType?: string
+    ladderGroupTypeText?: string
     havePurchasePrice?: boolean
   }
 }

@@ -2,15 +2,20 @@ import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
+import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import SyncForm from '@/documents/sync/SyncForm.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { type OrganisationRow, SelectSupplier } from '@/select-model'
+import { type OrganisationRow, SelectCustomer, SelectSupplier } from '@/select-model'
 import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
 import { type Adjusted, priceFigure } from './adjusted'
 import { ranges } from './changePrice/ranges'
 import SelectOrange from './changePrice/SelectOrange.vue'
+import type { LadderGroup } from './ladder-groups'
+import type LadderPriceAdjust from './ladderPriceAdjust/add'
+import SelectGroups from './ladderPriceAdjust/SelectGroups.vue'
+import SortIndex from './ladderPriceAdjust/SortIndex.vue'
 import type { PriceAdjustment } from './price-edit'
 import { exceeded } from './purchase-popup'
 
@@ -216,4 +221,49 @@ test('costs, and what a price earns, stay hidden from whom they are; the price i
   expect(shown()).toEqual([['4.28', '4.20', '4.14'], '（23%）', '5.00'])
   storage.setJson('info', { ...userInfo(), excludePrices: ['COST_PRICE', 'PURCHASE_PRICE'] })
   expect(shown()).toEqual([['--', '--', '--'], '（--）', '5.00'])
+})
+
+test('collections: chosen ones are changed by level, their own goods one by one, and missing ones go', async () => {
+  const page = await openEditor<LadderPriceAdjust>('goodsManagement/priceAdjustment/ladderPriceAdjust')
+  await page.init()
+  page.goAdd()
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('请录入商品集合')
+  const groups = async (type: string) =>
+    (await $http.get<{ content: LadderGroup[] }>('goods/goodsLadderGroups/selectLadderGroups', { type })).content!
+      .content
+  const [first, second] = await groups('LADDER')
+  await Promise.all([page.selectGoods(), answer(SelectGroups, [first, second])])
+  await Promise.all([page.selectGoods(), answer(SelectGroups, [first])])
+  expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
+  const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
+  popup.start()
+  expect(popup.figures).toHaveLength(9)
+  await typeInto(popup, 'ladderPrice2', '8.8', 'enter')
+  expect(page.moreFigures(page.tableData[0]!)[4]).toEqual(['阶梯价2', '9.00', '8.80'])
+  await desk.order('exceptions', { ladderGroups: 1 })
+  await page.saveOrder('NOAUDIT')
+  await answer(DkCkOdGoods, { goods: [], groups: [String(second?.id)] })
+  await vi.waitFor(() => expect(page.tableData).toHaveLength(1))
+  await page.saveOrder('NOAUDIT')
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([page.state, Number((await groups('LADDER'))[0]?.ladderPrice2)]).toEqual(['3', 8.8])
+
+  const other = await openEditor<LadderPriceAdjust>('goodsManagement/priceAdjustment/ladderPriceAdjust')
+  await other.init()
+  const type = other.headerRows.find(({ label }) => label === '集合类型')!
+  void other.selectDkRow(type)
+  await answer(SelectCustomer, { value: 'SINGLE_LADDER', text: '独立阶梯价格' })
+  await say(true)
+  other.goAdd()
+  await Promise.all([other.selectGoods(), answer(SelectGroups, await groups('SINGLE_LADDER'))])
+  expect(other.moreFigures(other.tableData[0]!).map(([caption]) => caption)).toEqual([
+    '阶梯数量1',
+    '阶梯数量2',
+    '阶梯数量3',
+  ])
+  void other.lineButton(other.tableData[0]!)?.run()
+  const { edited, group } = (await answer(SortIndex)) as { edited: (details: GoodsLine[]) => void; group: LadderGroup }
+  edited(group.details!.map(goods => ({ ...goods, ladderPrice1: '7' })))
+  expect((other.tableData[0] as LadderGroup).details?.[2]?.ladderPrice1).toBe('7')
 })

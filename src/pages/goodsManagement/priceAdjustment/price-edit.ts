@@ -263,7 +263,6 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
     return new PricePopup(this, operation)
   }
 
-  /** Whether a price's margin stands beside it; else by how much it lies above the cost. */
   get showsMargin(): boolean {
     return (this.selectId ? this.options : this.settingForm).goodsShowRate === 'profit'
   }

@@ -1,9 +1,26 @@
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
-import { keyOf, type VoucherSettings } from '@/common/voucher'
-import { type LineField, LinePopup, type PopupChoice, type PopupField } from '@/documents/goods/line-popup'
+import { keyOf, type VoucherHeader, type VoucherSettings } from '@/common/voucher'
+import {
+  type LineField,
+  type LineOwner,
+  LinePopup,
+  type PopupChoice,
+  type PopupField,
+} from '@/documents/goods/line-popup'
 import { type Adjusted, former, priceFigure } from './adjusted'
-import type { PriceAdjustment } from './price-edit'
+
+/** What the popup needs of the screen whose lines it prices. */
+export interface PriceOwner extends LineOwner {
+  form: VoucherHeader
+  popupTitle: string
+  popupRows: readonly PriceRow[]
+  /** Values that a new line remembers, and rates that end at a hundred. */
+  kept: readonly Adjusted[]
+  capped: readonly Adjusted[]
+  /** Whether a price's margin stands beside it; else by how much it lies above the cost. */
+  showsMargin: boolean
+}
 
 /** A figure of the popup, drawn anew with every key. */
 export type PriceRow = (popup: PricePopup) => PopupField
@@ -25,6 +42,11 @@ export const changed =
   (field: Adjusted, label: string): PriceRow =>
   popup => ({ ...value(field, `${label}${money(popup.goodMsg[former(field)])}）`)(popup) })
 
+/** The same at the head of a row: a level of a ladder begins there. */
+export const levelFrom =
+  (field: Adjusted, label: string): PriceRow =>
+  popup => ({ ...changed(field, label)(popup), first: true })
+
 /** The same for a price, with what is earned by it. */
 export const priced =
   (field: Adjusted, label: string): PriceRow =>
@@ -35,15 +57,23 @@ export const plain =
   (field: Adjusted, label: string): PriceRow =>
   popup => ({ ...priced(field, label)(popup), show: shown => String(shown ?? 0) })
 
-/** A rate to type, with what it was in its caption. It shows where it counts only. */
-export const rate =
+/** A rate to type, with what it was in its caption. */
+export const percent =
   (field: Adjusted, label: string): PriceRow =>
   popup => ({
     key: field,
     label: `${label}${popup.goodMsg[former(field)] || 0}%）`,
-    show: shown => (popup.showsRates ? `${shown || 0}%` : '--'),
+    show: shown => `${shown || 0}%`,
     typed: true,
   })
+
+/** The same for a rate that counts in some organisations only. */
+export const rate =
+  (field: Adjusted, label: string): PriceRow =>
+  popup => {
+    const row = percent(field, label)(popup)
+    return popup.showsRates ? row : { ...row, show: () => '--' }
+  }
 
 const ofCost =
   (figure: 'margin' | 'markup', label: string) =>
@@ -57,7 +87,7 @@ export const margin = ofCost('margin', '毛利率')
 export const markup = ofCost('markup', '加价率')
 
 /** The popup in which a goods gets its new prices. A tap focuses a price, and keys go on with it. */
-export class PricePopup extends LinePopup<PriceAdjustment> {
+export class PricePopup extends LinePopup<PriceOwner> {
   override readonly title = this.page.popupTitle
 
   get settings(): VoucherSettings {

@@ -1,6 +1,6 @@
 import type { Adjusted } from '../adjusted'
 import { belowCost, type CardPrice, type Doubt, freeOfCharge, freeOfCost, memberPrices } from '../price-edit'
-import { changed, type PriceRow, plain, priced, rate } from '../price-popup'
+import { changed, levelFrom, type PriceRow, plain, priced, rate } from '../price-popup'
 
 /** One kind of price that the document may change. */
 export interface Range {
@@ -46,7 +46,7 @@ export const ranges: readonly Range[] = [
     name: '调整阶梯价',
     value: 'haveLadderPrice',
     popup: three(at => [
-      changed(`ladderCount${at}`, `现阶梯数量${at}（`),
+      levelFrom(`ladderCount${at}`, `现阶梯数量${at}（`),
       priced(`ladderPrice${at}`, `现阶梯价${at}（`),
       rate(`ladderPoint${at}`, `现阶梯扣点率${at}（`),
     ]).flat(),

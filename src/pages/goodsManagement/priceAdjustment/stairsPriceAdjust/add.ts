@@ -1,9 +1,9 @@
 import { levels } from '../adjusted'
 import { PriceAdjustment } from '../price-edit'
-import { changed, type PriceRow, priced, rate } from '../price-popup'
+import { levelFrom, type PriceRow, priced, rate } from '../price-popup'
 
 const level = (at: 1 | 2 | 3): PriceRow[] => [
-  popup => ({ ...changed(`ladderCount${at}`, `现阶梯数量${at}（`)(popup), first: true }),
+  levelFrom(`ladderCount${at}`, `现阶梯数量${at}（`),
   priced(`ladderPrice${at}`, `现阶梯价${at}（`),
   rate(`ladderPoint${at}`, `现扣点率${at}（`),
 ]

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest'
+import { $http } from '@/common/http'
+import type { GoodsLine } from '@/common/voucher'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
+import { overlay } from '@/platform/overlay'
+import { SelectCustomer, SelectGoods } from '@/select-model'
+import { answer, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
+import { GroupEdit } from './group-edit'
+import { type Ladder, slipsOf } from './levels'
+
+const desk = useDesk()
+
+const rising = { ladderCount1: '5', ladderCount2: '10', ladderCount3: '20' }
+const falling = { ladderPrice1: '9.5', ladderPrice2: '9', ladderPrice3: '8.5' }
+const on = { hasLadder1: true, hasLadder2: true, hasLadder3: true }
+
+test.each<[string, Ladder, string[]]>([
+  ['in order', { ladderPoint1: 10, ladderPoint2: 12, ladderPoint3: 15 }, []],
+  ['thresholds as texts', { ladderCount1: '9', ladderCount2: '10' }, []],
+  ['equal thresholds', { ladderCount2: '5' }, ['阶梯数量2要大于阶梯数量1']],
+  ['a dearer level', { ladderPrice3: '9' }, ['阶梯价格3要小于阶梯价格2']],
+  ['a level without a price', { ladderPrice2: '' }, ['阶梯价格2不能为0', '阶梯价格3要小于阶梯价格2']],
+  ['equal rates', { ladderPoint1: 10, ladderPoint3: '10.0' }, ['阶梯扣率1与阶梯扣率3的值不能相同']],
+  ['a wrong level that is off', { ladderCount2: '5', hasLadder2: false }, []],
+])('ladder: %s', (_, values, texts) => {
+  const slips = slipsOf({ ...rising, ...falling, ...on, ...values }, [1, 2, 3], 'LADDER')
+  expect(slips.map(({ text }) => text)).toEqual(texts)
+})
+
+async function open(id = ''): Promise<GroupEdit> {
+  const page = new GroupEdit(openScreen('/pages/goodsManagement/goodsGroup/add', { id }))
+  await page.getData()
+  return page
+}
+const goods = async (code: string) =>
+  (await $http.get<{ content: GoodsLine[] }>('goods/goods/selectGoods', { word: code })).content!.content[0]!
+
+test('a group whose goods have prices of their own is made, and keeps its ladder from then on', async () => {
+  const page = await open()
+  const told = async () => {
+    await page.saveGoods()
+    return overlay.toast
+  }
+  expect(await told()).toBe('请输入集合编号')
+  page.set({ no: 'JH900', name: '春节饼干' })
+  await Promise.all([page.pickType(), answer(SelectCustomer, { key: 'SINGLE_LADDER', text: '独立阶梯价格' })])
+  expect(await told()).toBe('请选择该商品适用的门店分组')
+  page.tickGroup('1')
+  expect(await told()).toBe('至少选择一条阶梯价格')
+  page.set({ hasLadder1: true, hasLadder2: true })
+  page.type('ladderCount1', '5')
+  page.type('ladderCount2', '4')
+  expect([await told(), page.slip('ladderCount2')]).toEqual(['阶梯数量2要大于阶梯数量1', '阶梯数量2要大于阶梯数量1'])
+  page.type('ladderCount2', '8')
+  expect(page.slip('ladderCount2')).toBeUndefined()
+
+  void page.toSelectGood()
+  await answer(SelectGoods, await goods('100001'))
+  const popup = (await shown(ControlGood)).props.popup as LinePopup
+  popup.start()
+  await typeInto(popup, 'ladderPrice1', '4', 'enter')
+  expect(overlay.toast).toBe('请输入商品的阶梯价格2')
+  await typeInto(popup, 'ladderPrice2', '5', 'enter')
+  expect(overlay.toast).toBe('商品的阶梯价2要小于阶梯价1')
+  await typeInto(popup, 'ladderPoint1', '150')
+  await typeInto(popup, 'ladderPrice2', '3.5', 'enter')
+  expect(page.tableData).toMatchObject([{ no: '100001', ladderPrice1: '4', ladderPrice2: '3.5', ladderPoint1: 100 }])
+
+  await page.saveGoods()
+  const { content } = await $http.get<{ content: { id: string }[] }>('goods/goodsLadderGroups', { keyword: 'JH900' })
+  const stored = await open(content!.content[0]!.id)
+  expect(stored.tableData).toMatchObject([{ ladderPrice2: '3.5' }])
+  stored.set({ name: '元宵饼干' })
+  await stored.saveGoods()
+  expect([overlay.toast, (await desk.requests('/update')).at(-1)?.body.name]).toEqual(['保存成功', '元宵饼干'])
+})
+
+test('another type empties what belonged to the first, after a question', async () => {
+  const page = await open()
+  page.tableData = [await goods('100001')]
+  page.set({ ladderCount1: 5, hasLadder1: true })
+  const change = () =>
+    Promise.all([page.pickType(), answer(SelectCustomer, { key: 'COUNT_LADDER', text: '件数阶梯价格' })])
+  const [, question] = await Promise.all([change(), say(false)])
+  expect([question, page.tableData.length]).toEqual(['切换集合类型将清空集合档案明细,是否继续?', 1])
+  await Promise.all([change(), say(true)])
+  expect([page.tableData.length, page.form.ladderCount1, page.form.hasLadder1]).toEqual([0, 0, true])
+})

@@ -1,0 +1,285 @@
+import { Behaviour, shallow } from '@/common/behaviour'
+import { $http, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { cleanDecimal, money, type Numeric, toNumber } from '@/common/number-format'
+import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
+import { flattenEnums, parseSettings } from '@/documents/editor/voucher-protocol'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import { ask, open } from '@/platform/dialogs'
+import { back, type Screen } from '@/platform/navigation'
+import { masked, moved, toast } from '@/platform/overlay'
+import { type Option, SelectCustomer, SelectGoods } from '@/select-model'
+import { levels } from '../priceAdjustment/adjusted'
+import { type Level, levelsOf } from '../priceAdjustment/ladder-groups'
+import { type PriceOwner, PricePopup, type PriceRow, value } from '../priceAdjustment/price-popup'
+import { type Ladder, type LevelField, type Slip, slipsOf } from './levels'
+
+/** Stores for which a group can be meant. */
+interface StoreGroup {
+  id: string
+  no: string
+  name: string
+  branchCount?: Numeric
+  goodsCount?: Numeric
+}
+
+/** A group of goods with its ladder, as the server keeps it. */
+interface GroupForm extends VoucherHeader, Ladder {
+  name?: string
+  typeText?: string
+  themeColor?: string
+  minCount?: Numeric
+  valueUnit?: number
+  valueUnitText?: string
+  groupList?: readonly StoreGroup[]
+  details?: readonly GoodsLine[]
+}
+
+interface GroupReply {
+  formData?: Record<string, unknown>
+  optionData?: { goodsType?: Option[]; groupList?: StoreGroup[] }
+  settings?: Record<string, unknown>
+}
+
+const PATH = 'goods/goodsLadderGroups'
+const states: Option[] = [
+  { key: 'NORMAL', text: '正常' },
+  { key: 'DISABLED', text: '禁用' },
+]
+const units: Option[] = [
+  { key: '0', text: '斤' },
+  { key: '1', text: '公斤' },
+]
+
+/** The popup in which a goods gets prices of its own. */
+class LadderPopup extends PricePopup {
+  /** A new goods has none yet, and keeps the identity of its record. */
+  override start(): void {
+    if (!this.isNew) return
+    for (const field of [...levels('ladderPrice', 3), ...levels('ladderPoint', 3)]) this.goodMsg[field] = 0
+  }
+
+  override choices() {
+    return []
+  }
+
+  protected override refusal(): string | undefined {
+    const price = (level: Level) => toNumber(this.goodMsg[`ladderPrice${level}`])
+    const used = (this.page as GroupEdit).usedLevels
+    for (const [at, level] of used.entries()) {
+      const before = used[at - 1]
+      if (price(level) === 0) return `请输入商品的阶梯价格${level}`
+      if (before && price(level) >= price(before)) return `商品的阶梯价${level}要小于阶梯价${before}`
+    }
+    return undefined
+  }
+}
+
+/** The record of a goods group. What a stored group grants is changed by documents: here only its name and looks are. */
+export class GroupEdit extends Behaviour implements PriceOwner {
+  form: GroupForm = {}
+  tableData: readonly GoodsLine[] = shallow([])
+  options: NonNullable<GroupReply['optionData']> = {}
+  settingForm: VoucherSettings = {}
+  chosenGroups: readonly string[] = []
+  loading: 'running' | 'done' | 'failed' = 'running'
+  private saving = false
+  private changed = false
+  /** Fields that the user has left: what is wrong with them is said. */
+  private left: readonly string[] = []
+
+  readonly selectId: string
+  readonly show: boolean
+
+  constructor(screen: Screen) {
+    super()
+    this.selectId = screen.query.id ?? ''
+    this.show = Boolean(screen.query.show)
+  }
+
+  get isNew(): boolean {
+    return this.selectId === ''
+  }
+  get levels(): Level[] {
+    return levelsOf(this.settingForm.goodsLadderLevel ?? 0)
+  }
+  get usedLevels(): Level[] {
+    return this.levels.filter(level => this.form[`hasLadder${level}`])
+  }
+  get isSingle(): boolean {
+    return this.form.type === 'SINGLE_LADDER'
+  }
+
+  async getData(): Promise<void> {
+    this.loading = 'running'
+    const path = this.isNew ? `${PATH}/create` : `${PATH}/${encodeURIComponent(this.selectId)}/update`
+    const reply = await reading('加载中', () => $http.get<GroupReply>(path))
+    const content = reply?.status === 2000 ? reply.content : undefined
+    this.loading = content?.formData ? 'done' : 'failed'
+    if (!content?.formData) {
+      if (reply) toast(reply.message || '加载失败')
+      return
+    }
+    this.options = content.optionData ?? {}
+    this.settingForm = parseSettings(content.settings ?? {})
+    this.form = flattenEnums(content.formData) as GroupForm
+    this.form.valueUnitText = toNumber(this.form.valueUnit) === 1 ? '公斤' : '斤'
+    this.tableData = this.form.details ?? []
+  }
+
+  set(fields: Partial<GroupForm>): void {
+    Object.assign(this.form, fields)
+    this.changed = true
+  }
+
+  // ---- the ladder ----
+
+  type(field: LevelField, text: string): void {
+    const typed: Ladder = { [field]: cleanDecimal(text) }
+    this.set(typed)
+  }
+
+  private get slips(): Slip[] {
+    return this.isNew ? slipsOf(this.form, this.levels, this.form.type) : []
+  }
+
+  /** What is wrong with a field, once the user has been there; it goes with its cause. */
+  slip(field: LevelField): string | undefined {
+    return this.left.includes(field) ? this.slips.find(slip => slip.field === field)?.text : undefined
+  }
+  leave(field: LevelField): void {
+    this.left = [...this.left, field]
+  }
+
+  // ---- choices ----
+
+  async pickType(): Promise<void> {
+    const option = await open(SelectCustomer, { title: '集合类型', valueList: this.options.goodsType ?? [] })
+    const question = '切换集合类型将清空集合档案明细,是否继续?'
+    if (!option || (this.tableData.length > 0 && !(await ask(question)))) return
+    const none = ([1, 2, 3] as const).flatMap(at => [
+      [`ladderCount${at}`, 0],
+      [`ladderPrice${at}`, 0],
+      [`ladderPoint${at}`, 0],
+    ])
+    this.tableData = []
+    this.left = []
+    this.set({ type: option.key, typeText: option.text, minCount: 0, ...Object.fromEntries(none) })
+  }
+
+  async pickState(): Promise<void> {
+    const option = await open(SelectCustomer, { title: '集合状态', valueList: states })
+    if (option) this.set({ state: option.key as GroupForm['state'], stateText: option.text })
+  }
+
+  async pickUnit(): Promise<void> {
+    const option = await open(SelectCustomer, { title: '称重商品起购单位', valueList: units })
+    if (option) this.set({ valueUnit: Number(option.key), valueUnitText: option.text })
+  }
+
+  tickGroup(id: string): void {
+    const { chosenGroups } = this
+    this.chosenGroups = chosenGroups.includes(id) ? chosenGroups.filter(other => other !== id) : [...chosenGroups, id]
+    this.changed = true
+  }
+
+  // ---- goods ----
+
+  readonly popupTitle = '设定阶梯价格'
+  readonly kept = []
+  readonly capped = ['ladderPoint1', 'ladderPoint2', 'ladderPoint3'] as const
+  readonly showsMargin = false
+  readonly priceKind = () => null
+  get popupRows(): PriceRow[] {
+    return this.usedLevels.flatMap((at): PriceRow[] => [
+      value(`ladderPrice${at}`, `阶梯价${at}`),
+      popup => ({ ...value(`ladderPoint${at}`, `阶梯扣率${at}`)(popup), show: rate => `${rate || 0}%` }),
+    ])
+  }
+  /** A goods' own price and rate at a level. */
+  worth(line: GoodsLine, level: Level): string {
+    return `${money(line[`ladderPrice${level}`])}\u00a0${money(line[`ladderPoint${level}`])}%`
+  }
+
+  async toSelectGood(): Promise<void> {
+    if (this.usedLevels.length === 0) {
+      toast('至少选择一条阶梯价格')
+      return
+    }
+    const item = await open(SelectGoods, {
+      merchantId: this.form.merchantId,
+      tableMap: Object.fromEntries(this.tableData.map(({ no, name }) => [no, name])),
+      accept: row =>
+        !this.tableData.some(line => line.goodsItemId === row.goodsItemId) || ask('当前商品已存在,您确定要添加吗?'),
+    })
+    if (!item) return
+    if (this.isSingle) await this.openControl(item, -1)
+    else await this.confirmEdit(item, -1)
+  }
+
+  async openControl(item: GoodsLine, index: number): Promise<void> {
+    if (!this.isSingle || !this.isNew || this.show) return
+    await open(ControlGood, { popup: new LadderPopup(this, { item, type: index < 0 ? 'add' : 'edit', index }) })
+  }
+
+  async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
+    const lines = [...this.tableData]
+    lines[index < 0 ? lines.length : index] = line
+    this.tableData = lines
+    this.changed = true
+    return true
+  }
+
+  deleteOne(line: GoodsLine): void {
+    this.tableData = this.tableData.filter(other => other !== line)
+    this.changed = true
+    moved()
+  }
+
+  // ---- saving ----
+
+  private get refusal(): string | undefined {
+    const { form } = this
+    const checks: [unknown, string][] = [
+      [form.no, '请输入集合编号'],
+      [form.name, '请输入集合名称'],
+      [form.type, '请选择集合类型'],
+      [form.state, '请选择集合状态'],
+      [!this.isNew || this.chosenGroups.length > 0, '请选择该商品适用的门店分组'],
+      [!this.isNew || this.usedLevels.length > 0, '至少选择一条阶梯价格'],
+    ]
+    return this.slips[0]?.text ?? checks.find(([filled]) => !filled)?.[1]
+  }
+
+  async saveGoods(): Promise<void> {
+    if (this.saving || this.show || this.loading !== 'done') return
+    this.left = this.slips.map(({ field }) => field)
+    const { refusal } = this
+    if (refusal) {
+      toast(refusal)
+      return
+    }
+    this.saving = true
+    try {
+      const reply = await settled(masked('加载中...', () => this.send()))
+      if (reply?.status === 2000) {
+        toast('保存成功', 3000)
+        back()
+      } else if (reply) toast(reply.message || '保存失败', 3000)
+    } finally {
+      this.saving = false
+    }
+  }
+
+  private send(): Promise<ResponseEnvelope> {
+    const { form, options, chosenGroups } = this
+    const chosen = (options.groupList ?? []).filter(({ id }) => chosenGroups.includes(id))
+    const body = { ...form, details: this.tableData, groupList: this.isNew ? chosen : form.groupList }
+    return this.isNew
+      ? $http.postJSON(`${PATH}/create`, body)
+      : $http.putJSON(`${PATH}/${encodeURIComponent(this.selectId)}/update`, body)
+  }
+
+  async goBack(): Promise<void> {
+    if (!this.changed || this.show || (await ask('是否确认返回?若没有保存则数据会被清空'))) back()
+  }
+}

@@ -1,0 +1,51 @@
+import { DateHelper, type DateValue } from '@/common/date-helper'
+import { toNumber } from '@/common/number-format'
+import { ANY_DAY } from '@/common/time-preset'
+import { keyOf } from '@/common/voucher'
+import { deleteButton, type ListKind, viewButton } from '@/documents/list/document-list'
+import type { Option } from '@/select-model'
+import { optionField } from '@/select-model/search-fields'
+import { ladderNames } from './levels'
+
+const types: Option[] = []
+const states: Option[] = []
+
+/** Goods that share a ladder of prices or discounts. */
+export default {
+  title: '商品集合档案',
+  priceKind: null,
+  defUrl: 'goods/goodsLadderGroups',
+  preset: ANY_DAY,
+  fields: [
+    { key: 'keyword', placeholder: '请输入集合编号/名称搜索' },
+    optionField('集合类型', types, { name: 'type', folded: false }),
+    optionField('单据状态', states),
+  ],
+  states: [],
+  optionUrl: 'goods/goodsLadderGroups/optionData',
+  setOptions({ content }) {
+    const { groupTypes = [], state = [] } = (content ?? {}) as { groupTypes?: Option[]; state?: Option[] }
+    types.splice(0, types.length, ...groupTypes)
+    states.splice(0, states.length, ...state)
+  },
+  head: row => `${row.name}（${row.no}）`,
+  rows: [
+    { label: '集合类型', text: row => ladderNames[keyOf(row.type)] },
+    { label: '商品数量', text: row => toNumber(row.count) || '-' },
+    {
+      label: '制单',
+      text: ({ operatorName, createAt }) =>
+        `${operatorName ?? ''}${createAt ? `（${new DateHelper(createAt as DateValue).format('YYYY-MM-DD HH:mm:ss')}）` : ''}`,
+    },
+  ],
+  foot: null,
+  counter: '集合条数',
+  totals: [],
+  create: '新建集合',
+  asksDelete: '是否确认删除该商品集合档案？',
+  buttons: [
+    { ...viewButton, text: '详情' },
+    { text: '编辑', code: 'update', run: (page, row) => page.addInventory(row.id) },
+    { ...deleteButton, shown: undefined },
+  ],
+} satisfies ListKind

@@ -1,0 +1,62 @@
+import { type Numeric, toNumber } from '@/common/number-format'
+import type { Level } from '../priceAdjustment/ladder-groups'
+
+/** What a group's type is called, in lists and where it is chosen. */
+export const ladderNames: Record<string, string> = {
+  LADDER: '统一阶梯价格',
+  SINGLE_LADDER: '独立阶梯价格',
+  COUNT_LADDER: '件数阶梯价格',
+  AMOUNT_LADDER: '金额阶梯价格',
+}
+
+/** The captions of a level's fields; goods with prices of their own leave only where a level begins. */
+export function captionsOf(type = 'LADDER') {
+  const discount = type === 'COUNT_LADDER' || type === 'AMOUNT_LADDER'
+  const from = { COUNT_LADDER: '满足件数', AMOUNT_LADDER: '满足金额' }[type] ?? '阶梯数量'
+  return {
+    heading: discount ? '阶梯折扣设置' : '阶梯价设置',
+    level: discount ? '阶梯折扣' : '阶梯价',
+    from,
+    value: type === 'SINGLE_LADDER' ? undefined : discount ? '阶梯折扣率' : '阶梯价格',
+    point: type === 'SINGLE_LADDER' ? undefined : '阶梯扣率',
+  }
+}
+
+export type LevelField = `ladder${'Count' | 'Price' | 'Point'}${Level}`
+
+/** The levels of a group: which are in use, and what they say. */
+export type Ladder = Partial<Record<LevelField, Numeric> & Record<`hasLadder${Level}`, boolean>>
+
+export interface Slip {
+  field: LevelField
+  text: string
+}
+
+/**
+ * What is wrong with the levels in use: each must begin later than the one before it and cost less, and no two may have
+ * the same point rate.
+ */
+export function slipsOf(values: Ladder, levels: readonly Level[], type?: string): Slip[] {
+  const { from, value, point } = captionsOf(type)
+  const used = levels.filter(level => values[`hasLadder${level}`])
+  const number = (field: LevelField) => toNumber(values[field])
+  const counts = used.flatMap((level, at): Slip[] => {
+    const [field, before] = [`ladderCount${level}` as const, used[at - 1]]
+    if (number(field) === 0) return [{ field, text: `${from}${level}不能为0` }]
+    const rises = !before || number(field) > number(`ladderCount${before}`)
+    return rises ? [] : [{ field, text: `${from}${level}要大于${from}${before}` }]
+  })
+  const prices = used.flatMap((level, at): Slip[] => {
+    const [field, before] = [`ladderPrice${level}` as const, used[at - 1]]
+    if (!value) return []
+    if (number(field) === 0) return [{ field, text: `${value}${level}不能为0` }]
+    const falls = !before || number(field) < number(`ladderPrice${before}`)
+    return falls ? [] : [{ field, text: `${value}${level}要小于${value}${before}` }]
+  })
+  const points = used.flatMap((level, at): Slip[] => {
+    const field = `ladderPoint${level}` as const
+    const same = used.slice(0, at).find(other => number(field) !== 0 && number(`ladderPoint${other}`) === number(field))
+    return point && same ? [{ field, text: `${point}${same}与${point}${level}的值不能相同` }] : []
+  })
+  return [...counts, ...prices, ...points]
+}

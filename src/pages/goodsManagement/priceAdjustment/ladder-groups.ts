@@ -1,0 +1,31 @@
+import { type Numeric, toNumber } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+import type { Option } from '@/select-model'
+
+/** Goods that share a ladder: from a quantity, a number of pieces or an amount on they cost less. */
+export interface LadderGroup extends GoodsLine {
+  /** Its goods; those of a "SINGLE_LADDER" have prices of their own. */
+  details?: readonly GoodsLine[]
+  goodsCount?: Numeric
+}
+
+interface LadderType extends Option {
+  value: string
+  text: string
+  /** What a level begins at, and what it grants: a price, a discount, or what each goods says. */
+  from: string
+  grants: 'price' | 'discount' | 'own'
+}
+
+export const ladderTypes: readonly LadderType[] = [
+  { value: 'LADDER', text: '统一阶梯价格', from: '阶梯数量', grants: 'price' },
+  { value: 'SINGLE_LADDER', text: '独立阶梯价格', from: '阶梯数量', grants: 'own' },
+  { value: 'COUNT_LADDER', text: '件数阶梯折扣', from: '阶梯件数', grants: 'discount' },
+  { value: 'AMOUNT_LADDER', text: '金额阶梯折扣', from: '阶梯金额', grants: 'discount' },
+]
+export const ladderType = (key: unknown): LadderType =>
+  ladderTypes.find(({ value }) => value === key) ?? (ladderTypes[3] as LadderType)
+
+export type Level = 1 | 2 | 3
+/** The levels that the office works with: two where it doesn't say. */
+export const levelsOf = (count: unknown): Level[] => ([1, 2, 3] as const).slice(0, toNumber(count ?? 2))

@@ -1,0 +1,139 @@
+import { money } from '@/common/number-format'
+import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
+import type { HeaderRow } from '@/documents/editor/header-rows'
+import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { SelectCustomer } from '@/select-model'
+import { type Adjusted, former, levels } from '../adjusted'
+import { type LadderGroup, type Level, ladderType, ladderTypes, levelsOf } from '../ladder-groups'
+import { PriceAdjustment } from '../price-edit'
+import { changed, levelFrom, PricePopup, type PriceRow, percent } from '../price-popup'
+import SelectGroups from './SelectGroups.vue'
+import SortIndex from './SortIndex.vue'
+
+const laddered: readonly Adjusted[] = [
+  ...levels('ladderPrice', 3),
+  ...levels('ladderPoint', 3),
+  ...levels('ladderCount', 3),
+]
+const remembered = <Line extends GoodsLine>(line: Line): Line => ({
+  ...line,
+  ...Object.fromEntries(laddered.map(field => [former(field), line[field]])),
+})
+
+/** A collection is no goods: it has no costs. */
+class GroupPopup extends PricePopup {
+  override choices() {
+    return []
+  }
+}
+
+/** What collections of goods cost by the quantity. The document's lines are the collections. */
+export default class LadderPriceAdjust extends PriceAdjustment {
+  readonly kept = []
+  readonly popupTitle = '设定集合价'
+  override readonly titleList = ['商品集合', '原', '现'] as const
+  override readonly hidesScanner = true
+  override readonly pickLabel = '选择集合'
+  protected override readonly noLines = '请录入商品集合'
+  protected override readonly lineKeys = []
+
+  private get type() {
+    return ladderType(this.form.ladderGroupType)
+  }
+  private get shownLevels(): Level[] {
+    return levelsOf(this.settingForm.goodsLadderLevel)
+  }
+
+  protected override ownRows(): HeaderRow[] {
+    return [
+      {
+        label: '集合类型',
+        field: 'ladderGroupTypeText',
+        must: true,
+        async pick() {
+          const type = await open(SelectCustomer, { title: '集合类型', valueList: ladderTypes })
+          const header = { ladderGroupType: type?.value, ladderGroupTypeText: type?.text }
+          return type && { ask: '切换选择方式将会清空选择的阶梯集合，是否确认切换?', header, lines: [] }
+        },
+      },
+    ]
+  }
+  protected override initFormTable(): void {
+    super.initFormTable()
+    const { form } = this
+    if (!this.selectId) form.ladderGroupType = 'LADDER'
+    form.ladderGroupTypeText = this.type.text
+  }
+
+  // ---- collections ----
+
+  get popupRows(): readonly PriceRow[] {
+    const { from, grants } = this.type
+    return this.shownLevels.flatMap(at => [
+      levelFrom(`ladderCount${at}`, `现${from}${at}（`),
+      ...(grants === 'price' ? [changed(`ladderPrice${at}`, `现阶梯价${at}（`)] : []),
+      ...(grants === 'discount' ? [percent(`ladderPrice${at}`, `现折扣率${at}（`)] : []),
+      ...(grants === 'own' ? [] : [percent(`ladderPoint${at}`, `现扣点率${at}（`)]),
+    ])
+  }
+  protected get cardRows() {
+    return []
+  }
+  override lineIds({ no = '' }: GoodsLine) {
+    return [this.type.text, `（${no}）`]
+  }
+  override moreFigures(line: GoodsLine) {
+    const { from, grants } = this.type
+    const row = (caption: string, field: Adjusted, unit = '') =>
+      [caption, `${money(line[former(field)])}${unit}`, `${money(line[field])}${unit}`] as const
+    return this.shownLevels.flatMap(at => [
+      row(`${from}${at}`, `ladderCount${at}`),
+      ...(grants === 'price' ? [row(`阶梯价${at}`, `ladderPrice${at}`)] : []),
+      ...(grants === 'discount' ? [row(`折扣率${at}：`, `ladderPrice${at}`, '%')] : []),
+      ...(grants === 'own' ? [] : [row(`扣点率${at}：`, `ladderPoint${at}`, '%')]),
+    ])
+  }
+  override get rowHeight() {
+    return super.rowHeight + (this.type.grants === 'own' ? 100 : 0)
+  }
+
+  override control(operation: LineOperation) {
+    return new GroupPopup(this, operation)
+  }
+  protected override deleteQuestion() {
+    return '是否确定要删除当前商品集合?'
+  }
+
+  /** Adds what the user ticks to what the document has. */
+  override async selectGoods(): Promise<void> {
+    if (!this.mayEdit()) return
+    const orgId = this.chosen[0]?.merchantId
+    const rows = await open(SelectGroups, { type: this.type.value, orgId, chosen: this.tableData })
+    if (!rows || !this.mayEdit()) return
+    const held = new Set(this.tableData.map(({ id }) => String(id)))
+    const fresh = rows.filter(({ id }) => !held.has(String(id)))
+    const own = (line: GoodsLine) => ({ ...remembered(line), goodsType: keyOf(line.goodsType) })
+    const added = fresh.map((group: LadderGroup) => ({ ...remembered(group), details: group.details?.map(own) }))
+    if (added.length > 0) await this.apply({ lines: [...this.tableData, ...added] })
+  }
+
+  /** Goods that have prices of their own are priced one by one. */
+  override lineButton(line: LadderGroup) {
+    if (this.type.grants !== 'own') return undefined
+    const index = this.tableData.indexOf(line)
+    const edited = (details: readonly GoodsLine[]) =>
+      this.editGood(index, { ...this.tableData[index], details } as LadderGroup)
+    return { text: '编辑', run: () => open(SortIndex, { group: line, levels: this.shownLevels, edited }) }
+  }
+
+  /** A goods that was looked up opens the collection that has it. */
+  protected override async mayRepeat({ goodsItemId }: GoodsLine): Promise<boolean> {
+    const has = ({ details = [] }: LadderGroup) => details.some(goods => goods.goodsItemId === goodsItemId)
+    const index = this.tableData.findIndex(has)
+    const item = this.tableData[index]
+    if (item) await this.operateGoods({ item, type: 'edit', index })
+    else toast('未查询到商品')
+    return false
+  }
+}
