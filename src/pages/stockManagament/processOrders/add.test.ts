@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -99,6 +99,10 @@ test('the materials of a loaded document need what their own warehouses ask for'
   ])
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe(`商品[${page.tableData[1]?.name}],未选择批次号`)
+
+  const again = await filled()
+  again.takeUp(header, page.tableData, false)
+  await vi.waitFor(() => expect(again.tableData.map(line => again.lineNotes(line).length)).toEqual([0, 2]))
 })
 
 test('a material whose warehouse cannot be read is not entered', async () => {

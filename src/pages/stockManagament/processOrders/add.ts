@@ -120,6 +120,11 @@ export default class GoodsProcess extends OutgoingEditMixin {
     return loaded
   }
 
+  override takeUp(...kept: Parameters<OutgoingEditMixin['takeUp']>) {
+    super.takeUp(...kept)
+    void this.readPlaces(this.tableData)
+  }
+
   override async toControl(operation: LineOperation) {
     if (await this.readPlaces([operation.item])) await super.toControl(operation)
   }
