@@ -16,7 +16,8 @@ test('how many there are of a goods is looked up by its name, and where it lies 
   await page.goBack()
 
   await button('库位查询').click()
-  await button('查询').click()
+  await button('选择商品').click()
+  await sheet('选择商品').getByText('苏打饼干').first().click()
   await expect(text('请选择机构')).toBeVisible()
   await expect(cards).toHaveCount(0)
   await button('请选择查询机构').click()
@@ -28,7 +29,7 @@ test('how many there are of a goods is looked up by its name, and where it lies 
   await expect(cards.first()).toContainText(/库位名称：A\d+/)
 
   await page.getByRole('tab', { name: '根据库位查商品' }).click()
-  await expect(cards).toHaveCount(0)
+  await expect(cards.first()).toContainText(/商品名称：.*荧光笔/)
   await button('选择库位').click()
   await sheet('选择库位').getByText('A12', { exact: false }).click()
   await button('查询').click()

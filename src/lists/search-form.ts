@@ -34,16 +34,19 @@ interface FieldButton {
   run: (form: SearchForm, field: SearchField) => Promise<boolean>
 }
 
-/** Reads a field's text with the camera, and searches by it: with the other fields, or alone until the next search. */
+/**
+ * Reads a field's text with the camera, and searches by it: with the other fields, or alone until the next search. Among
+ * other fields, a failed scan leaves no earlier text behind that would be taken for what was scanned.
+ */
 export const scanButton = (alone = false): FieldButton => ({
   icon: 'iconsaoma',
   label: '扫码',
   async run(form, field) {
     const code = await scanCode().catch(() => '')
-    if (!code) toast(alone ? '扫码失败' : '扫描失败')
-    else form.set(field, code)
-    if (code) form.apply(alone ? field : undefined)
-    return code !== ''
+    if (code || !alone) form.set(field, code)
+    if (code) return form.start(alone ? field : undefined)
+    toast(alone ? '扫码失败' : '扫描失败')
+    return false
   },
 })
 
@@ -92,6 +95,14 @@ export class SearchForm extends Behaviour {
   /** What keeps the search from starting. */
   get refusal(): string | undefined {
     return this.options.checks?.find(([key]) => !this.values[key])?.[1]
+  }
+
+  /** Begins a search by all fields, or by one alone; says what is missing when it can't. */
+  start(only?: SearchField): boolean {
+    const { refusal } = this
+    if (refusal) toast(refusal)
+    else this.apply(only)
+    return !refusal
   }
 
   apply(only?: SearchField): void {

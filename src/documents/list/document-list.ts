@@ -92,11 +92,13 @@ export interface ListKind extends Family {
   foot?: CardRow | null
   /** Draws a row in a way of its own. */
   card?: Component
+  /** What is said while a page is on its way. */
+  maskText?: string
   /** What the new entry and the delete button say. */
   create?: string
   asksDelete?: string
-  /** Nothing is asked for before the user searches. */
-  waits?: boolean
+  /** Nothing is asked for before the user searches; until then these rows stand there. */
+  waits?: readonly DocumentRow[]
   /** What must be filled before a search, and what is said when it isn't. */
   checks?: readonly (readonly [key: string, message: string])[]
   /** The days that the search begins with: today when not given. */
@@ -143,7 +145,8 @@ export class DocumentListMixin extends Behaviour {
       fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
     this.form = new SearchForm(fields, { values, checks, preset: hasOrder ? preset : null })
     Object.assign(this.form.values, kind.untilReset)
-    this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20)
+    this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20, kind.maskText)
+    this.list.rows = kind.waits ?? []
     this.drafts = draftsOf(this.editor)
     screen.onShow.add(() => {
       this.drafts = draftsOf(this.editor)
@@ -160,16 +163,16 @@ export class DocumentListMixin extends Behaviour {
   }
 
   private searched = false
-  /** The user has searched. */
+  /** The user has searched, or emptied the search; that asks for nothing where something must be filled. */
   async search(): Promise<void> {
-    this.searched = true
+    this.searched = !this.form.refusal
     await this.list.reload()
   }
 
   /** Loads a page by the search in force. */
   private async getData(page: number, size: number): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, timeType = 'create', filters, fetchPage, waits } = this.kind
-    if (waits && !this.searched) return { rows: [], last: true }
+    if (waits && !this.searched) return { rows: this.list.rows, last: true }
     const { values, range } = this.form.applied
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
     const query = { timeType, ...days, voucherType, ...filters, ...values }

@@ -1,5 +1,6 @@
 import { money } from '@/common/number-format'
 import { amountTotal, type ListKind } from '@/documents/list/document-list'
+import { requestPage } from '@/lists/paged-list'
 import { scanButton } from '@/lists/search-form'
 import { categoryField, supplierField, warehouseField } from '@/select-model/search-fields'
 import StockCard from './StockCard.vue'
@@ -9,8 +10,12 @@ export default {
   title: '库存',
   heading: '库存查询',
   priceKind: 'COST_PRICE',
-  defUrl: 'stock/stocks',
   hasOrder: false,
+  fetchPage: (page, size, { supplierId, categoryId, warehouseId, keyword }) =>
+    requestPage('stock/stocks', {
+      ...{ 'page.pn': page, 'page.size': size },
+      ...{ supplierId, categoryId, warehouseId, keyword },
+    }),
   noCreate: true,
   fields: [
     { ...supplierField({ types: '' }), folded: false },

@@ -2,11 +2,13 @@ import type { ListKind } from '@/documents/list/document-list'
 import { field } from '@/lists/card-rows'
 import { goodsText, placeFields, placeList, placeRows, placeText } from './places'
 
+const mark = (locationManage: unknown) => ['', '固定', '动态'][Number(locationManage)] ?? ''
+
 /** What lies where, and how much of it. */
 export default {
   ...placeList,
   heading: '库位库存查询',
-  fields: [...placeFields(''), goodsText, placeText],
+  fields: [...placeFields('', mark), goodsText, placeText],
   rows: [
     ...placeRows('所属分区'),
     field('商品编号', 'goodsNo'),

@@ -5,6 +5,7 @@ import { type CardRow, field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { type SearchField, scanButton } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
 import { locationMark } from '@/rules/locations'
 import { SelectGoods, SelectWarehouse } from '@/select-model'
 import { organisationField } from '@/select-model/search-fields'
@@ -15,7 +16,8 @@ export const placeList = {
   priceKind: null,
   hasOrder: false,
   noCreate: true,
-  waits: true,
+  waits: [],
+  maskText: '查询中...',
   states: [],
   buttons: [],
   totals: [],
@@ -40,7 +42,7 @@ export const placeRows = (area: string): CardRow[] => [
 ]
 
 /** An organisation, and one of its warehouses that know where their goods lie. */
-export const placeFields = (word: string): SearchField[] => [
+export const placeFields = (word: string, mark = locationMark): SearchField[] => [
   organisationField('机构', { name: 'merchant', placeholder: `请选择${word}机构` }),
   {
     key: 'warehouseName',
@@ -49,8 +51,9 @@ export const placeFields = (word: string): SearchField[] => [
     icon: 'iconkucun1',
     enabled: ({ merchantId }) => Boolean(merchantId),
     async pick({ merchantId: orgId }) {
+      if (!orgId) return void toast(`请选择${word}机构`)
       const row = await open(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
-      return row && [row.id, row.name + locationMark(row.locationManage)]
+      return row && [row.id, row.name + mark(row.locationManage)]
     },
   },
 ]
@@ -73,8 +76,7 @@ export const goodsText: SearchField = {
         const row = await open(SelectGoods, { searchForm: { warehouseId }, goodsUrl, hasUrl: true })
         if (!row) return false
         form.set(field, row.no, row.goodsId)
-        form.apply()
-        return true
+        return form.start()
       },
     },
   ],
