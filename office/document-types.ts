@@ -7,6 +7,7 @@ import { Refusal, type Row } from './http.ts'
 import { ladderDocument } from './ladders.ts'
 import { findOrganisation, findWarehouse, hugeSupplierId, suppliers } from './master.ts'
 import { priceTypes } from './prices.ts'
+import { tagTypes } from './tags.ts'
 import { addDays, dayText } from './time.ts'
 
 export interface DocumentType {
@@ -147,6 +148,7 @@ const orderSettings = {
 export const documentTypes: Record<string, DocumentType> = {
   ...countTypes,
   ...priceTypes,
+  ...tagTypes,
   SL_LADDER_GROUP_ADJUST_PRICE: ladderDocument,
 
   // Purchasing

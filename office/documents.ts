@@ -148,7 +148,8 @@ export class Documents {
     this.#byId.delete(stored.id)
   }
 
-  page(query: Row): Row {
+  page(asked: Row): Row {
+    const query = plain(asked)
     const documents = [...this.ofType(String(query.voucherType ?? '')).values()]
     const rows = documents.map(one => one.voucher)
     const time = query.timeType === 'check' ? 'checkTime' : 'operatorTime'
@@ -198,6 +199,17 @@ export class Documents {
 }
 
 const prefixOf = (type: string) => documentTypes[type]?.prefix ?? 'DJ'
+
+/** Some screens name what they search as the database does: "search.no_like" is the number. */
+const plain = (asked: Row): Row =>
+  Object.fromEntries(
+    Object.entries(asked).map(([key, value]) => {
+      const field = /^search\.(.+)_(like|eq|gte|lte)$/.exec(key)
+      if (!field) return [key, value]
+      if (field[1] === 'operator_time') return [field[2] === 'gte' ? 'startTime' : 'endTime', value]
+      return [field[1]!.replace(/_(.)/g, (_, letter: string) => letter.toUpperCase()), value]
+    }),
+  )
 
 /** Whose decision is next; nobody once the document is audited or rejected. */
 function nextAuditor(stored: Stored): string | undefined {

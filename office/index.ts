@@ -14,6 +14,7 @@ import { ladderRoutes } from './ladders.ts'
 import { lookupRoutes } from './lookups.ts'
 import { isOpen, nobody, sessionRoutes, users } from './session.ts'
 import { syncRoutes } from './sync.ts'
+import { tagRoutes } from './tags.ts'
 
 export interface Office {
   handle(req: IncomingMessage, res: ServerResponse, next?: () => void): void
@@ -30,6 +31,7 @@ const routes: Routes = {
   ...taskRoutes,
   ...countRoutes,
   ...ladderRoutes,
+  ...tagRoutes,
   ...syncRoutes,
   ...fileRoutes,
 }

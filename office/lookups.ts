@@ -151,7 +151,8 @@ export const lookupRoutes: Routes = {
   /** Goods wanted from stock, wherever they lie, name the user's warehouse that has them. */
   'GET goods/goods/selectGoods': ({ call: { params }, user, desk }) => {
     // who changes prices asks for all of them, and for what earlier documents have made of them
-    if (/GOODS_ADJUST|POINT_CHANGE/.test(String(params.type))) {
+    const type = String(params.type ?? (params.code ? 'PRICE_TAG' : ''))
+    if (/GOODS_ADJUST|POINT_CHANGE|PRICE_TAG|POP_PRICE/.test(type)) {
       const page = paged(searchGoods(params), params)
       const content = page.content.map(one => ({ ...one, ...adjustable(one), ...desk.documents.prices.get(one.id) }))
       return { ...page, content }

@@ -6,12 +6,19 @@ interface Mask {
   readonly cancel?: () => void
 }
 
+interface Work {
+  readonly text: string
+  stop(): void
+}
+
 /** What lies over every screen for a moment: one toast, and the masks of the work that is running. */
 export const overlay = shallowReactive({
   toast: '',
   /** The toast tells of a success, and bears a tick. */
   succeeded: false,
   masks: [] as readonly Mask[],
+  /** What goes on while the user does other things: a print. */
+  work: undefined as Work | undefined,
   /** Counts how often something has moved under the user's finger. */
   moved: 0,
 })

@@ -1,5 +1,6 @@
 import { shallowReactive } from 'vue'
 import { bluetooth } from '@/platform/bluetooth'
+import { masked, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /** The chosen printer as it is stored: the found device, and where on it to write. */
@@ -22,10 +23,38 @@ function setState(connected: boolean): void {
   if (!connected) storage.remove('blueDevice')
 }
 
+/** The printers that were linked before, in the order of their first link. */
+export const blueDevices = (): BlueDevice[] => {
+  const known = storage.getJson<BlueDevice[]>('blueDevices')
+  return Array.isArray(known) ? known : []
+}
+
 /** Takes a connected device as the printer. */
 export function setPrinter(device: BlueDevice): void {
   storage.setJson('blueDevice', device)
+  storage.setJson('lastPrinter', device)
+  const known = blueDevices()
+  if (!known.some(({ deviceId }) => deviceId === device.deviceId)) storage.setJson('blueDevices', [...known, device])
   setState(true)
+}
+
+/** The printer, linked again where its link has ended; says so where there is none. */
+export async function requirePrinter(): Promise<BlueDevice | undefined> {
+  await checkPrinterLink()
+  const linked = blueDevice()
+  const last = storage.getJson<BlueDevice>('lastPrinter')
+  if (linked || !last?.characteristicId) {
+    if (!linked) toast('请连接蓝牙打印机后打印')
+    return linked
+  }
+  try {
+    await masked('连接中...', () => bluetooth.connect(last.deviceId))
+    setPrinter(last)
+    return last
+  } catch {
+    toast('请连接蓝牙打印机后打印')
+    return undefined
+  }
 }
 
 /** Asks the phone whether the printer is still linked. One that isn't has to be chosen anew. */

@@ -62,6 +62,8 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   get mark(): readonly [text: string | undefined, colour: string] {
     return marks[this.form.state ?? ''] ?? [this.form.stateText, 'var(--warning)']
   }
+  /** Whether it prints: the frame then shows the printer. */
+  readonly prints: boolean = false
   /** What the title bar says over the header, where that isn't the title. */
   readonly headerTitle: string = ''
   /** The next button of the header, and of one that is only read. */

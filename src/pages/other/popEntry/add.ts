@@ -1,0 +1,52 @@
+import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import { price, quantity } from '@/documents/goods/line-popup'
+import { isMissing } from '@/rules/amounts'
+import { TagDocument, TagPopup } from '../tag-edit'
+
+class PopLine extends TagPopup {
+  override start(): void {
+    const { goodMsg: line } = this
+    if (isMissing(line.specialPrice)) line.specialPrice = line.price
+    line.limitCount ||= 0
+    line.vipLimitCount ||= 0
+  }
+  fields() {
+    return [
+      price(true, 'specialPrice', '特价', null),
+      quantity('limitCount', '每单限量'),
+      quantity('vipLimitCount', '会员限量'),
+    ]
+  }
+  override choices() {
+    const { price: retail, purchaseCount } = this.goodMsg
+    const ordered = toNumber(purchaseCount) ? [{ label: '订货数量', text: countFormat(purchaseCount) }] : []
+    return [{ label: '零售价', text: `${priceFormat(retail, null)}元` }, ...ordered]
+  }
+}
+
+/** Goods for which posters with a special price are wanted. The office prints them. */
+export default class PopEntry extends TagDocument {
+  protected override get placeFirst() {
+    return false
+  }
+  override readonly titleList = ['商品信息', '每单限量', '会员限量'] as const
+  override readonly searchForm = { returnStock: false }
+
+  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
+    return { ...item, retailPrice: item.price, specialPrice: item.price }
+  }
+  control(operation: LineOperation) {
+    return new PopLine(this, operation)
+  }
+
+  override lineFigures({ specialPrice, limitCount, vipLimitCount }: GoodsLine) {
+    return [money(specialPrice), countFormat(limitCount), countFormat(vipLimitCount)] as const
+  }
+  override lineUnit(line: GoodsLine) {
+    return `（${priceFormat(line.price, null)}）`
+  }
+  override get totals() {
+    return []
+  }
+}

@@ -1,0 +1,67 @@
+import { countFormat, priceFormat, toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { BarButton } from '@/documents/editor/document-edit'
+import { quantity } from '@/documents/goods/line-popup'
+import { open } from '@/platform/dialogs'
+import { requirePrinter } from '@/printing/printer-link'
+import { sum } from '@/rules/amounts'
+import { TagDocument, TagPopup } from '../tag-edit'
+import PrintPage from './PrintPage.vue'
+
+class TagLine extends TagPopup {
+  override start(): void {
+    this.goodMsg.count ||= 1
+    this.goodMsg.barCount ||= 0
+  }
+  fields() {
+    return [quantity('count', '价签打印数量'), quantity('barCount', '条码打印数量')]
+  }
+  override choices() {
+    const { price, vipPrice, purchaseCount } = this.goodMsg
+    const ordered = toNumber(purchaseCount) ? [{ label: '订货数量', text: countFormat(purchaseCount) }] : []
+    return [
+      { label: '零售价', text: `${priceFormat(price, null)}元` },
+      { label: '会员价', text: `${priceFormat(vipPrice, null)}元` },
+      ...ordered,
+    ]
+  }
+}
+
+/** Goods whose price tags and barcodes are printed on labels. */
+export default class TabEntry extends TagDocument {
+  override readonly nextLabel = '下一步： 录入单据明细'
+  override readonly titleList = ['商品信息', '价签数量', '条码数量'] as const
+  override readonly searchForm = {}
+  override readonly prints = true
+  override pickerScope() {
+    return { selfGoods: 1, showType: 1, int: 0, isAudit: true, orgId: this.form.merchantId }
+  }
+
+  control(operation: LineOperation) {
+    return new TagLine(this, operation)
+  }
+  protected override refuseSave({ name, count }: GoodsLine) {
+    return toNumber(count) <= 0 ? `商品[${name}],调整数量不能为0` : undefined
+  }
+
+  override lineFigures({ price, count, barCount }: GoodsLine) {
+    return [priceFormat(price, null), countFormat(count), countFormat(barCount)] as const
+  }
+  override get totals() {
+    return [
+      { label: '价签数量', text: countFormat(this.totalCount) },
+      { label: '条码数量', text: countFormat(sum(this.tableData, line => toNumber(line.barCount))) },
+    ]
+  }
+
+  override bar(): BarButton[] {
+    const [leave = { text: '返回', run: () => this.toList() }, ...others] = super.bar()
+    return [leave, { text: '打印', run: () => this.toPrint() }, ...others]
+  }
+
+  /** Lets the user choose how the labels look, and prints one for each line. */
+  async toPrint(): Promise<void> {
+    const printer = await requirePrinter()
+    if (printer) await open(PrintPage, { printer, lines: this.tableData })
+  }
+}

@@ -1,0 +1,13 @@
+import { optionField } from '@/select-model/search-fields'
+import { tagList } from '../tag-list'
+
+const flags = [
+  { value: 'IMPORTANT', text: '重要' },
+  { value: 'ORDINARY', text: '普通' },
+  { value: 'COMMONLY', text: '一般' },
+]
+
+export default tagList(
+  { title: '价签条码打印单', voucherType: 'SL_PRICE_TAG_VOUCHER', summary: '请输入单据摘要' },
+  { fields: [optionField('单据标识', flags, { name: 'flag' })], asked: ({ flag }) => ({ 'search.flag_eq': flag }) },
+)

@@ -1,0 +1,85 @@
+import type { Numeric } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type HeaderRow, handler, handlerFields, organisation, remark, text } from '@/documents/editor/header-rows'
+import { LinePopup } from '@/documents/goods/line-popup'
+import { open } from '@/platform/dialogs'
+import { type Option, SelectCustomer } from '@/select-model'
+import { priceTypes } from './price-types'
+
+const papers: readonly Option[] = ['A4', 'A5', '其他'].map(text => ({ text }))
+
+const title = text('单据标题', 'title', true)
+const place = organisation('组织机构', { clears: handlerFields })
+const printed: HeaderRow[] = [
+  {
+    label: '价格类型',
+    field: 'priceText',
+    async pick() {
+      const type = await open(SelectCustomer, { title: '价格类型', valueList: priceTypes })
+      return type && { header: { priceType: type.value, priceText: type.text } }
+    },
+  },
+  {
+    label: '纸张类型',
+    field: 'paperSize',
+    async pick() {
+      const paper = await open(SelectCustomer, { title: '纸张类型', valueList: papers })
+      return paper && { header: { paperSize: paper.text } }
+    },
+  },
+  remark,
+]
+
+declare module '@/common/voucher' {
+  interface VoucherHeader {
+    priceType?: string
+    priceText?: string
+    paperSize?: string
+  }
+  interface GoodsLine {
+    brandName?: string
+    barCount?: Numeric
+    retailPrice?: Numeric
+    specialPrice?: Numeric
+    limitCount?: Numeric
+    vipLimitCount?: Numeric
+  }
+}
+
+/** What a tag says of a goods is typed anew: a tap empties the field. */
+export abstract class TagPopup extends LinePopup {
+  readonly title = '设定打印数量'
+  override readonly tapReplaces = true
+}
+
+/** A document of goods whose price tags are wanted. */
+export abstract class TagDocument extends DocumentEditMixin {
+  readonly headerRows = this.placeFirst ? [title, place, handler(), ...printed] : [title, handler(), place, ...printed]
+  protected get placeFirst(): boolean {
+    return true
+  }
+  readonly nextChecks: readonly Check[] = [
+    ['title', '请填写单据标题'],
+    ['merchantId', '请选择组织机构'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks = []
+  override readonly buttons = ['保存', '审核'] as const
+
+  protected override initFormTable(): void {
+    const { form } = this
+    form.priceText = priceTypes.find(({ value }) => value === String(form.priceType))?.text ?? form.priceText
+  }
+
+  protected override lookup(code: string) {
+    return { code, orgId: this.form.merchantId, 'page.pn': 1, 'page.size': 10 }
+  }
+
+  override lineIds({ no = '', code, goodsSpec, unit = '', brandName }: GoodsLine) {
+    return [`（${no}）`, code || '无条码', `${goodsSpec || '无规格'}/${unit}/${brandName || '-'}`]
+  }
+  override lineUnit(_line: GoodsLine) {
+    return ''
+  }
+}

@@ -1,0 +1,44 @@
+import type { Parameters } from '@/common/http'
+import { countFormat } from '@/common/number-format'
+import type { DocumentRow } from '@/common/voucher'
+import { audited, type ListKind, noAudit } from '@/documents/list/document-list'
+import { type CardRow, field } from '@/lists/card-rows'
+import { requestPage } from '@/lists/paged-list'
+import type { SearchField } from '@/lists/search-form'
+import { documentNo, organisationField } from '@/select-model/search-fields'
+
+/** The list of documents for price tags. Its server wants other names for what is searched. */
+export const tagList = (
+  family: { title: string; voucherType: string; summary: string },
+  {
+    fields,
+    asked,
+    rows = [],
+  }: { fields: readonly SearchField[]; asked: (query: Parameters) => Parameters; rows?: readonly CardRow[] },
+): ListKind => ({
+  ...family,
+  priceKind: null,
+  fields: [
+    documentNo('keyword'),
+    { key: 'title', placeholder: family.summary, icon: 'icondingdan', folded: true },
+    organisationField('机构', {}, { superiorOrg: 2, searchable: { includeCentre: false } }),
+    ...fields,
+  ],
+  states: [noAudit, audited],
+  rows: [
+    field('单据摘要', 'title'),
+    field('组织机构', 'merchantName'),
+    ...rows,
+    { label: '商品数量', text: row => countFormat(row.detailCount) },
+  ],
+  totals: [{ label: '商品数量合计', key: 'detailCount', show: countFormat }],
+  fetchPage: (page, size, query) => {
+    const { voucherType, timeType, keyword, title, orgId, state, startTime, endTime } = query
+    return requestPage<DocumentRow>('voucher/vouchers', {
+      ...{ 'page.pn': page, 'page.size': size, voucherType, timeType },
+      ...{ 'search.no_like': keyword, 'search.title_like': title, 'search.merchant_id_eq': orgId },
+      ...{ 'search.state_eq': state, ...asked(query) },
+      ...{ 'search.operator_time_gte': startTime, 'search.operator_time_lte': endTime },
+    })
+  },
+})

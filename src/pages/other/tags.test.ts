@@ -1,0 +1,88 @@
+import { expect, test, vi } from 'vitest'
+import { bluetooth } from '@/platform/bluetooth'
+import { overlay } from '@/platform/overlay'
+import { setPrinter } from '@/printing/printer-link'
+import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { layoutIn, tagOf } from './price-tags'
+import type TabEntry from './tabEntry/add'
+import PrintPage from './tabEntry/PrintPage.vue'
+
+useDesk()
+
+const element = { isCode: false, pleft: 10 }
+const layout = {
+  pagewidth: 60,
+  pageheight: 40,
+  details: [
+    { ...element, code: 'name', ptop: 10 },
+    { ...element, code: 'price', ptop: 50 },
+    { ...element, code: 'code', ptop: 100, isCode: true, codeType: 'CODE_128', codeHeight: 50 },
+  ],
+}
+
+test('a label says what its layout asks for, and nothing that is typed becomes a command', () => {
+  const line = { name: '样品炸酱面180g*50', price: 12, code: '6901234567892' }
+  expect(tagOf(layout, line)).toBe(
+    [
+      ...['SIZE 60mm,40mm', 'GAP 4mm,0mm', 'DIRECTION 0', 'CLS'],
+      'TEXT 21.2,21.2,"TSS24.BF2",0,1,1,"样品炸酱面180g*50"',
+      'TEXT 21.2,105.84,"TSS24.BF2",0,1,1,"12.00"',
+      'BARCODE 21.2,211.68,"EAN128",104,1,0,2,2,"6901234567892"',
+      'PRINT 1,1\r\n',
+    ].join('\r\n'),
+  )
+  expect(tagOf(layout, { name: '面包"\r\nPRINT 99\r\n"' })).toContain('"面包PRINT 99"')
+  const codes = ['CODE_39', 'EAN13'].map(codeType => ({ ...layout.details[2]!, codeType }))
+  expect(tagOf({ ...layout, details: codes }, line).match(/"(39|EAN13)"/g)).toEqual(['"39"', '"EAN13"'])
+  expect([layoutIn('{"pagewidth":0}'), layoutIn('nonsense')]).toEqual([undefined, undefined])
+})
+
+async function filled(folder: string) {
+  const page = await openEditor<TabEntry>(`other/${folder}`)
+  await page.init()
+  page.goAdd()
+  expect(overlay.toast).toBe('请填写单据标题')
+  await page.apply({ header: { title: '新价签', merchantId: '111', merchantName: '人民路店', purchaseId: '3001' } })
+  page.goAdd()
+  const item = { goodsId: '1001', goodsItemId: '1041', no: '100001', name: '苏打饼干', price: 5.7, ratio: 1 }
+  const operation = { item, type: 'add', index: -1 } as const
+  const popup = page.control({ ...operation, item: folder === 'popEntry' ? { ...item, specialPrice: 5.7 } : item })
+  popup.start()
+  return { page, popup }
+}
+
+test('price tags are counted, saved, and printed once a printer is there', async () => {
+  const { page, popup } = await filled('tabEntry')
+  await typeInto(popup, 'count', '0', 'enter')
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('商品[苏打饼干],调整数量不能为0')
+  page.editGood(0, { ...page.tableData[0], count: '2', barCount: 1 })
+  await page.saveOrder('NOAUDIT')
+  expect([page.state, ...page.totals.map(({ text }) => text)]).toEqual(['2', '2.000', '1.000'])
+
+  await page.toPrint()
+  expect(overlay.toast).toBe('请连接蓝牙打印机后打印')
+  // linked yesterday, out of reach since
+  setPrinter({ deviceId: 'P1', name: 'Label', serviceIds: 's', characteristicId: 'c' })
+  vi.spyOn(bluetooth, 'connectedDevices').mockResolvedValue([])
+  const connect = vi.spyOn(bluetooth, 'connect').mockResolvedValue()
+  const [, { lines, printer }] = await Promise.all([page.toPrint(), answer(PrintPage)])
+  expect([connect.mock.calls, lines, printer]).toEqual([
+    [['P1']],
+    page.tableData,
+    expect.objectContaining({ name: 'Label' }),
+  ])
+})
+
+test('posters say a special price, which may be nothing', async () => {
+  const { page, popup } = await filled('popEntry')
+  await typeInto(popup, 'specialPrice', '0')
+  await typeInto(popup, 'limitCount', '3', 'enter')
+  expect(page.tableData).toMatchObject([{ specialPrice: '0', limitCount: '3', vipLimitCount: 0 }])
+  await page.saveOrder('NOAUDIT')
+  const reopened = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
+  reopened.start()
+  expect(Number(reopened.goodMsg.specialPrice)).toBe(0)
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect(page.state).toBe('3')
+})

@@ -1,0 +1,76 @@
+import { Behaviour } from '@/common/behaviour'
+import { type BluetoothDevice, bluetooth } from '@/platform/bluetooth'
+import { NotHere } from '@/platform/not-here'
+import { masked, toast } from '@/platform/overlay'
+import { type BlueDevice, blueDevice, blueDevices, checkPrinterLink, printerLink, setPrinter } from './printer-link'
+
+/** How the printers' service begins, and its whole name, which browsers want to know beforehand. */
+const SERVICE = '49535343'
+const WHOLE_SERVICE = `${SERVICE}-fe7d-4ae5-8fa9-9fafd205e455`
+/** A printer that has just been linked doesn't answer at once. */
+const SETTLES = 1500
+
+/** Finds printers and links the one that the user taps. */
+export class FindPrinter extends Behaviour {
+  on = false
+  searching = false
+  known = blueDevices()
+  found: readonly BluetoothDevice[] = []
+  /** The device that was tapped last. */
+  selected = blueDevice()?.deviceId
+
+  async start(): Promise<void> {
+    await checkPrinterLink()
+    if (printerLink.blueState === '1') await this.search()
+  }
+
+  async search(): Promise<void> {
+    this.on = true
+    this.found = []
+    try {
+      if (!(await bluetooth.open())) {
+        toast('蓝牙未打开')
+        return
+      }
+      this.searching = true
+      await bluetooth.discover([WHOLE_SERVICE], device => {
+        if (device.name && !this.found.some(({ deviceId }) => deviceId === device.deviceId)) {
+          this.found = [...this.found, device]
+        }
+      })
+    } catch (error) {
+      this.searching = false
+      if (error instanceof NotHere && error.message) toast(error.message)
+    }
+  }
+
+  /** Ends the search; printers that are linked stay so. */
+  async stop(): Promise<void> {
+    this.on = false
+    this.searching = false
+    await bluetooth.stopDiscovery().catch(() => {})
+  }
+
+  async connect(device: BluetoothDevice): Promise<void> {
+    this.selected = device.deviceId
+    const printer = await masked('连接中...', () => this.link(device)).catch(() => undefined)
+    if (printer) {
+      setPrinter(printer)
+      this.known = blueDevices()
+    }
+    toast(printer ? '连接成功' : '连接失败，请确认所选设备是蓝牙打印机')
+  }
+
+  private async link({ deviceId, name }: BluetoothDevice): Promise<BlueDevice | undefined> {
+    await bluetooth.connect(deviceId)
+    await new Promise(resolve => setTimeout(resolve, SETTLES))
+    for (const { uuid, characteristics } of await bluetooth.services(deviceId)) {
+      if (uuid.split('-')[0]?.toLowerCase() !== SERVICE || characteristics.length !== 2) continue
+      const writes = characteristics.filter(({ write }) => write).pop()
+      const notifies = characteristics.filter(({ notify }) => notify).pop()
+      if (!writes || !notifies) continue
+      return { deviceId, name, serviceIds: uuid, characteristicId: writes.uuid, notifyCharacteristicId: notifies.uuid }
+    }
+    return undefined
+  }
+}

@@ -1,0 +1,94 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { bluetooth } from '@/platform/bluetooth'
+import { overlay } from '@/platform/overlay'
+import { encode } from './gb18030'
+import { print_FeedLine, printable, setString, Uint8ArraysToUint8Array } from './print'
+import { printAll, writeData } from './print-queue'
+
+const hex = (bytes: Uint8Array) => [...bytes].map(byte => byte.toString(16).toUpperCase().padStart(2, '0')).join(' ')
+
+test.each([
+  ['单号:', 'B5 A5 BA C5 3A'],
+  ['¥12', 'A3 A4 31 32'],
+  ['é€', 'A8 A6 A2 E3'],
+  ['ḿ', 'A8 BC'],
+  ['ñ', '81 30 8A 39'],
+  ['😀', '94 39 FC 36'],
+])('%s is printed as %s', (text, bytes) => {
+  expect(hex(encode(text))).toBe(bytes)
+  expect(new TextDecoder('gb18030').decode(encode(text))).toBe(text.replace('¥', '￥'))
+})
+
+test('receipt text repeats all its settings', () => {
+  const plain =
+    '1B 61 00 1B 24 00 00 1D 21 00 1B 4D 00 1B 45 00 1B 2D 00 1C 2D 00 1B 7B 00 1D 42 00 1B 56 00 1C 26 1B 39 00'
+  expect(hex(setString('abc'))).toBe(`${plain} 61 62 63`)
+  expect(hex(setString('', -2, 1, 1))).toContain('1B 61 01 1B 24 00 00 1D 21 11')
+  expect(hex(setString('', 300, 1))).toContain('1B 61 00 1B 24 2C 01 1D 21 10')
+  expect(hex(setString('', 0, 0, 0, 0, 8 + 256 + 1024 + 4096))).toContain(
+    '45 01 1B 2D 02 1C 2D 02 1B 7B 00 1D 42 01 1B 56 01',
+  )
+  expect(hex(Uint8ArraysToUint8Array([print_FeedLine(), Uint8Array.of(1)]))).toBe('0D 0A 01')
+  expect(printable('面包"\r\nPRINT 9\u0007')).toBe('面包PRINT 9')
+})
+
+const printer = { deviceId: 'P1', name: 'Label', serviceIds: 's', characteristicId: 'c' }
+const written: number[][] = []
+const write = vi.spyOn(bluetooth, 'write')
+const services = vi.spyOn(bluetooth, 'services')
+const part = (length: number, byte: number) => new Uint8Array(length).fill(byte)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  written.length = 0
+  overlay.toast = ''
+  services.mockReset().mockResolvedValue([])
+  write.mockReset().mockImplementation(async (_, __, ___, bytes) => void written.push([...bytes]))
+})
+const pass = (pieces: number) => vi.advanceTimersByTimeAsync(100 * pieces)
+const sizes = () => written.map(({ length }) => length)
+
+test('pieces of twenty go out in order, each after a pause, and a lost one again; jobs never mix', async () => {
+  writeData(part(41, 1), printer)
+  writeData(part(20, 2), printer)
+  await pass(1)
+  write.mockRejectedValueOnce(new Error('busy'))
+  await pass(2)
+  expect(sizes()).toEqual([20, 20])
+  await pass(2)
+  expect([sizes(), written.flat().join('')]).toEqual([[20, 20, 1, 20], '1'.repeat(41) + '2'.repeat(20)])
+  expect([overlay.work, overlay.toast]).toEqual([undefined, '打印完成'])
+})
+
+test('a printer that is gone ends the job; the next one first ends the broken command', async () => {
+  printAll([part(30, 1), part(30, 2)], printer)
+  await pass(2)
+  write.mockRejectedValue(new Error('no link'))
+  await pass(11)
+  expect([overlay.toast, overlay.work, write.mock.calls.length]).toEqual([
+    '打印中断，已完整打印1张，共2张',
+    undefined,
+    12,
+  ])
+  write.mockImplementation(async (_, __, ___, bytes) => void written.push([...bytes]))
+  written.length = 0
+  writeData(part(3, 9), printer)
+  await pass(3)
+  expect(written).toEqual([
+    [13, 10],
+    [9, 9, 9],
+  ])
+})
+
+test('who stops a print gets the label that has begun', async () => {
+  printAll([part(30, 1), part(30, 2), part(30, 3)], printer)
+  await pass(1)
+  expect(overlay.work?.text).toBe('正在打印 0/3')
+  overlay.work?.stop()
+  await pass(9)
+  expect([sizes(), overlay.toast]).toEqual([[20, 20, 20], '已停止打印，已打印2张'])
+  services.mockRejectedValue(new Error('out of reach'))
+  writeData(part(3, 9), printer)
+  await pass(3)
+  expect([written.length, overlay.toast]).toEqual([3, '请连接蓝牙打印机后打印'])
+})

@@ -1,0 +1,49 @@
+import { encode } from './gb18030'
+
+const ESC = 0x1b
+const GS = 0x1d
+const FS = 0x1c
+
+/** Text that goes into a command can't end it: quotes and control characters are left out. */
+export const printable = (text: unknown): string =>
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what a printer takes for commands
+  String(text ?? '').replace(/["\u0000-\u001f\u007f]/g, '')
+
+const bits = (style: number, from: number, mask = 1) => (style >> from) & mask
+
+/**
+ * The bytes of one piece of a receipt's text with all its settings, so that none is left from the piece before. A
+ * position of -1 stands for the left, -2 for the middle, -3 for the right; any other is counted in dots.
+ */
+export function setString(text: string, position = 0, widthScale = 0, heightScale = 0, font = 0, style = 0) {
+  const aligned = position < 0 && position >= -3
+  const [place, dots] = aligned ? [-position - 1, 0] : [0, position]
+  const underline = bits(style, 7, 3)
+  const settings = [
+    ...[ESC, 0x61, place],
+    ...[ESC, 0x24, dots % 256, Math.floor(dots / 256)],
+    ...[GS, 0x21, heightScale | (widthScale * 16)],
+    ...[ESC, 0x4d, font],
+    ...[ESC, 0x45, bits(style, 3)],
+    ...[ESC, 0x2d, underline],
+    ...[FS, 0x2d, underline],
+    ...[ESC, 0x7b, bits(style, 9)],
+    ...[GS, 0x42, bits(style, 10)],
+    ...[ESC, 0x56, bits(style, 12)],
+    ...[FS, 0x26],
+    ...[ESC, 0x39, 0],
+  ]
+  return Uint8ArraysToUint8Array([Uint8Array.from(settings), encode(text)])
+}
+
+export const print_FeedLine = () => Uint8Array.of(0x0d, 0x0a)
+
+export function Uint8ArraysToUint8Array(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
+  let at = 0
+  for (const part of parts) {
+    whole.set(part, at)
+    at += part.length
+  }
+  return whole
+}
