@@ -417,7 +417,7 @@ export function goodsRow(
 export function makeLine(given: Row, voucher: Row): Row {
   const one = findGoodsItem(given.goodsItemId)
   const warehouseId = voucher.transferOutId ?? voucher.warehouseId
-  const row = one ? goodsRow(one, { warehouseId, supplierId: voucher.supplierId }) : {}
+  const row = one ? goodsRow(one, { warehouseId, supplierId: voucher.supplierId, centreId: voucher.centreId }) : {}
   const price = given.price ?? row.purchasePrice
   const amount = round(Number(given.count ?? 0) * Number(price ?? 0))
   return { ...row, giftCount: 0, price, amount, ...given }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { $http, type PagedContent } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
-import { SelectMerchant } from '@/select-model'
+import { SelectMerchant, SelectWarehouse } from '@/select-model'
 import { answer, openEditor, say, useDesk } from '@/testing/desk'
 import type { RequestEditMixin } from './request-edit'
 
@@ -113,8 +113,33 @@ test('the same store again asks for its warehouse anew; before there are lines a
   expect(await desk.requests(scheme)).toHaveLength(2)
 
   await page.apply({ header, lines: [] })
-  await pick(0, '102')
+  const [, offered] = await pick(0, '102')
+  // the store stays, so it is asked for its own centres
+  expect(offered).toMatchObject({ merchantId: '111' })
   expect([page.form.merchantId, page.form.warehouseId]).toEqual(['111', '1111'])
+})
+
+test('an urgency that the office leaves open goes out as it is shown', async () => {
+  const voucher = { no: '', state: 'NOAUDIT' }
+  await desk.order('on', { path: 'vouchers/create', reply: { status: 2000, content: { voucher } } })
+  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  await page.init()
+  expect(page.form.applyTypeText).toBe('普通要货')
+  await page.apply({ header, lines: [{ ...line, count: '3' }] })
+  await page.saveOrder('NOAUDIT')
+  expect((await desk.requests('vouchers/create')).at(-1)?.body.voucher.applyType).toBe('0')
+})
+
+test("another warehouse's stock is not known before the goods are looked up there", async () => {
+  const page = await openEditor<RequestEditMixin>('pagesDistribut/backRequireGood')
+  await page.init()
+  await page.apply({ header })
+  await page.apply({ lines: [{ ...line, stockCount: 0 }] })
+  const stock = () => page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }).choices()[0]?.text
+  expect(stock()).toBe('0.00')
+  const row = page.headerRows.find(({ field }) => field === 'warehouseName')
+  await Promise.all([page.selectDkRow(row!), answer(SelectWarehouse, { id: '1112', name: '货架仓' })])
+  expect(stock()).toBe('--')
 })
 
 test('goods that the centre no longer delivers are not found', async () => {

@@ -9,6 +9,7 @@ import {
   type HeaderRow,
   handler,
   organisation,
+  type Party,
   shownOnly,
   storeOf,
   warehouse,
@@ -17,7 +18,7 @@ import {
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { parseJson } from '@/platform/storage'
-import { smallUnits } from '@/rules/amounts'
+import { isMissing, smallUnits } from '@/rules/amounts'
 
 /** The editor in which a store asks its centre for something: to send goods, or to take them back. */
 export abstract class RequestEditMixin extends DocumentEditMixin {
@@ -99,7 +100,12 @@ export abstract class RequestEditMixin extends DocumentEditMixin {
   }
 
   override async apply(change: Change) {
+    const { warehouseId } = this.form
     const applied = await super.apply(change)
+    // what is known of the store's stock was the former warehouse's
+    if (this.form.warehouseId !== warehouseId) {
+      this.tableData = this.tableData.map(line => ({ ...line, stockCount: undefined }))
+    }
     if (applied && (change.header?.centreId || change.header?.merchantId)) this.readScheme()
     return applied
   }
@@ -145,8 +151,10 @@ export abstract class RequestEditMixin extends DocumentEditMixin {
 export function requestRows(word: string, more: readonly HeaderRow[] = [], quiet: true | 'keeps' = true): HeaderRow[] {
   const store = { clears: warehouseFields, always: warehouseFields, quiet: true } as const
   const clears = ['merchantId', 'merchantName', ...warehouseFields] as const
+  // a store that is chosen already may stay: only its own centres are offered
+  const itsCentre: Party = { ...centre, offered: form => ({ ...centre.offered(form), merchantId: form.merchantId }) }
   return [
-    organisation('配送中心', { clears, ask: '切换配送中心将清空单据明细,您确定切换吗?', quiet }, centre),
+    organisation('配送中心', { clears, ask: '切换配送中心将清空单据明细,您确定切换吗?', quiet }, itsCentre),
     organisation(`${word}门店`, { ...store, ask: '切换门店后会清空商品、仓库,确定切换吗?' }, storeOf('组织机构')),
     { ...warehouse(`${word}仓库`, 'never'), mark: undefined },
     ...more,
@@ -167,6 +175,9 @@ export const requestChecks = (word: string): readonly Check[] => [
   ['warehouseId', `请选择${word}仓库`],
 ]
 
+/** How many there are, where that is known: not knowing is not none. */
+export const known = (count: unknown): string => (isMissing(count) ? '--' : money(count))
+
 /** The popup in which the quantity is set, beside what the store has and what the centre can do. */
 export class RequestLine extends LinePopup<RequestEditMixin> {
   readonly title = `设定${this.page.word}数量`
@@ -179,6 +190,6 @@ export class RequestLine extends LinePopup<RequestEditMixin> {
   }
 
   override choices() {
-    return [{ label: '库存数量', text: money(this.goodMsg.stockCount) }]
+    return [{ label: '库存数量', text: known(this.goodMsg.stockCount) }]
   }
 }

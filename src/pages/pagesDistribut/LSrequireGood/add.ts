@@ -1,4 +1,4 @@
-import { money, toNumber } from '@/common/number-format'
+import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
@@ -6,7 +6,7 @@ import { quantity } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
 import { SelectCustomer } from '@/select-model'
-import { RequestEditMixin, RequestLine, requestChecks, requestRows } from '../request-edit'
+import { known, RequestEditMixin, RequestLine, requestChecks, requestRows } from '../request-edit'
 
 const urgencies = [
   { value: '0', text: '普通要货' },
@@ -34,8 +34,9 @@ export default class Requisition extends RequestEditMixin {
   readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
 
   protected override initFormTable() {
-    const { applyType } = this.form
-    this.form.applyTypeText = urgencies[toNumber(applyType) === 1 ? 1 : 0]?.text
+    // what is shown is what a save sends
+    if (isMissing(this.form.applyType)) this.form.applyType = '0'
+    this.form.applyTypeText = urgencies[toNumber(this.form.applyType) === 0 ? 0 : 1]?.text
   }
 
   /** A centre that has none left says nothing of what it will have tomorrow. */
@@ -50,10 +51,6 @@ export default class Requisition extends RequestEditMixin {
 
 class RequisitionLine extends RequestLine {
   override fields() {
-    const most = {
-      ...quantity('centreCount', '要货上限', false),
-      show: (count: unknown) => (isMissing(count) ? '--' : money(count)),
-    }
-    return [...super.fields().slice(0, 1), most]
+    return [...super.fields().slice(0, 1), { ...quantity('centreCount', '要货上限', false), show: known }]
   }
 }
