@@ -149,6 +149,12 @@ export const documentTypes: Record<string, DocumentType> = {
   ...countTypes,
   ...priceTypes,
   ...tagTypes,
+  SL_STORE_ADJUST: {
+    prefix: 'TZ',
+    header: () => ({ merchantId: '111' }),
+    example: n => ({ type: pick(['ADDSTORE', 'MINUSSTORE', 'GIFTOUT'], n) }),
+    exampleLine: line => ({ sysStockCount: line.stockCount }),
+  },
   SL_LADDER_GROUP_ADJUST_PRICE: ladderDocument,
 
   // Purchasing

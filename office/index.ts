@@ -4,6 +4,7 @@
  */
 
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { adjustmentRoutes } from './adjustments.ts'
 import { control, takeOrderedAnswer } from './control.ts'
 import { countRoutes } from './counts.ts'
 import { Desk, type Handler, type Routes } from './desk.ts'
@@ -32,6 +33,7 @@ const routes: Routes = {
   ...countRoutes,
   ...ladderRoutes,
   ...tagRoutes,
+  ...adjustmentRoutes,
   ...syncRoutes,
   ...fileRoutes,
 }

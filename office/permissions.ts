@@ -24,7 +24,7 @@ const actions = ['details', 'update', 'delete', 'create', 'audit', 'read']
 /** Functions whose codes have a longer prefix, and what some functions allow beside the usual actions. */
 const longPrefixes = ['mobile:stocks:stockAdjust', 'mobile:members:memberCard', 'mobile:wholesales:wholesaleSettlement']
 const furtherCodes =
-  'retailPriceAdjust:sync changePrice:sync lsGoods:detail lsGoods:price lsGoods:bigPack newGoodApplication:show newGoodApplication:deal newGoodApplication:reject requireAccept:check requireGoodsHandle:handle backRequireGoodsHandle:handle sortingTask:confirm procurementTasks:confirm transfersDeliveryManage:check voucherAssistant:check voucherAssistant:record vipShopOrder:create vipShopOrder:details vipShopOrder:confirm vipShopOrder:cancel vipShopOrder:return'
+  'mobile:stocks:stockAdjust:destroy retailPriceAdjust:sync changePrice:sync lsGoods:detail lsGoods:price lsGoods:bigPack newGoodApplication:show newGoodApplication:deal newGoodApplication:reject requireAccept:check requireGoodsHandle:handle backRequireGoodsHandle:handle sortingTask:confirm procurementTasks:confirm transfersDeliveryManage:check voucherAssistant:check voucherAssistant:record vipShopOrder:create vipShopOrder:details vipShopOrder:confirm vipShopOrder:cancel vipShopOrder:return'
 
 const functions = Object.entries(folders).flatMap(([area, names]) => names.split(' ').map(name => ({ area, name })))
 

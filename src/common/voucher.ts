@@ -72,6 +72,7 @@ export interface VoucherHeader extends Place, BatchChoice, Sided<'centre', Place
   state?: VoucherState
   stateText?: string
   type?: string
+  typeName?: string
 
   merchantId?: string
   merchantName?: string

@@ -66,6 +66,8 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   /** What the goods picker and the lookup by code ask for, besides the document's own organisation and warehouse. */
   readonly searchForm: Parameters = { hasManageStock: true, noState: 'DISABLED,STOPSALE,STOPBUY', returnStock: true }
 
+  /** Where a code is looked up. */
+  readonly goodsUrl: string = 'goods/goods/selectGoods'
   /** What the lookup by code asks for. */
   protected lookup(code: string): Parameters {
     return { word: code, keyword: code, 'page.pn': 1, ...this.lookupScope() }
@@ -228,7 +230,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
       return
     }
     const query = { ...this.lookup(code), ...this.searchForm }
-    const reply = await reading('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
+    const reply = await reading('加载中', () => $http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     if (this.hasEntry) return
     if (!reply?.success) {
       toast('查询失败')

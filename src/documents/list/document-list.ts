@@ -103,6 +103,8 @@ export interface ListKind extends Family {
   checks?: readonly (readonly [key: string, message: string])[]
   /** The days that the search begins with: today when not given. */
   preset?: number
+  /** How the function's permissions begin, where that isn't its folder's name. */
+  permissions?: string
   /** Documents are not made here. */
   noCreate?: boolean
 
@@ -182,7 +184,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   hasPermission(action: string): boolean {
-    return hasPermission(action, `${functionOf(this.screen)}:`)
+    return hasPermission(action, this.kind.permissions ?? `${functionOf(this.screen)}:`)
   }
 
   get mayCreate(): boolean {

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { $http } from '@/common/http'
+import type { GoodsLine } from '@/common/voucher'
+import { overlay } from '@/platform/overlay'
+import { SelectCustomer } from '@/select-model'
+import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import type StockAdjust from './add'
+
+const desk = useDesk()
+
+test('stock is put right through its own addresses, and none goes out that is not there', async () => {
+  const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
+  await page.init()
+  await page.apply({ header: { warehouseId: '1111', warehouseName: '门店仓', purchaseId: '3001' } })
+  page.goAdd()
+  expect(overlay.toast).toBe('请选择调整类型')
+  const type = page.headerRows[1]!
+  const row = (type: string) => ({ type, text: type, orderType: 2, storeType: 1 })
+  await Promise.all([page.selectDkRow(type), answer(SelectCustomer, row('MINUSSTORE'))])
+  page.goAdd()
+
+  const query = { keyword: '100001', warehouseId: '1111' }
+  const goods = (await $http.get<{ content: GoodsLine[] }>('goods/getOutGoodss', query)).content!.content[0]!
+  const item = { ...goods, price: undefined, sysStockCount: goods.stockCount }
+  const popup = page.control({ item, type: 'add', index: -1 })
+  popup.start()
+  // a typed price stays, whatever the amount rounds to; a typed amount gives another one
+  await typeInto(popup, 'price', '1.2346')
+  await typeInto(popup, 'count', '3', 'enter')
+  expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70', stockCount: 3 }])
+  const again = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
+  again.start()
+  await typeInto(again, 'amount', '6', 'enter')
+  expect(Number(page.tableData[0]?.price)).toBe(2)
+
+  page.editGood(0, { ...page.tableData[0], count: '9999' })
+  expect(page.lineTone(page.tableData[0]!)).toBe('missing')
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('请检查单据第1个商品,调整数量不能大于库存数量!')
+  page.editGood(0, { ...page.tableData[0], count: '3' })
+  await page.saveOrder('NOAUDIT')
+  expect([page.state, page.tableData[0]?.price, page.form.state]).toEqual(['2', '2.0000', 'NOAUDIT'])
+  const sent = (await desk.requests('storeAdjustOrders/create')).filter(request => request.method === 'POST')
+  expect(sent[0]?.body).toMatchObject({
+    state: 'NOAUDIT',
+    type: 'MINUSSTORE',
+    detailList: [{ priceYuan: '2.0000', count: '3' }],
+  })
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([page.state, page.form.state]).toEqual(['3', 'AUDIT'])
+})

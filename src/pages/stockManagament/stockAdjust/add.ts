@@ -1,0 +1,203 @@
+import { $calculate } from '@/common/calculate'
+import { DateHelper } from '@/common/date-helper'
+import { $http, type ResponseEnvelope } from '@/common/http'
+import { countFormat, money, toNumber } from '@/common/number-format'
+import { hasPermission } from '@/common/session'
+import type {
+  Action,
+  GoodsLine,
+  LineOperation,
+  TaskProgress,
+  VoucherLoadReply,
+  VoucherSaveBody,
+} from '@/common/voucher'
+import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { attachments, date, type HeaderRow, handler, remark } from '@/documents/editor/header-rows'
+import type { SaveReply } from '@/documents/editor/voucher-protocol'
+import { amount, ControlGoodMixin, type LineField, price, quantity } from '@/documents/goods/control-good'
+import { ask, open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
+
+/** One way of adjusting: what it does to the stock is the server's. */
+interface AdjustType extends Option {
+  type?: string
+  orderType?: unknown
+  storeType?: unknown
+}
+
+interface AdjustReply {
+  storeOutInOrder?: Record<string, unknown>
+  storeOrderTypes?: AdjustType[]
+  detailList?: AdjustLine[]
+  orderPrefix?: string
+  changeData?: Record<string, unknown>
+  taskId?: string
+}
+
+/** A line as this server has it: its money has names of its own. */
+type AdjustLine = GoodsLine & { priceYuan?: GoodsLine['price']; amountYuan?: GoodsLine['amount'] }
+
+const taken = ({ priceYuan, amountYuan, ...line }: AdjustLine): GoodsLine => ({
+  ...line,
+  price: priceYuan,
+  amount: amountYuan,
+})
+const given = ({ price, amount, ...line }: GoodsLine): AdjustLine => ({ ...line, priceYuan: price, amountYuan: amount })
+
+/** With these no more goes out than there is. */
+const OUTGOING = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT']
+
+class AdjustPopup extends ControlGoodMixin {
+  readonly title = '设定调整商品'
+  override readonly tapReplaces = true
+  override readonly countFromAmount = true
+  private last: LineField = 'count'
+
+  override start(): void {
+    this.goodMsg.oldCount = this.goodMsg.count
+    this.startPrice(this.goodMsg.purchasePrice)
+  }
+  fields() {
+    return [
+      quantity('sysStockCount', '库存数量', false),
+      quantity('count', '调整数量'),
+      price(true, 'price', '调整单价'),
+      amount(true),
+    ]
+  }
+  override choices() {
+    const { purchaseCount } = this.goodMsg
+    return toNumber(purchaseCount) ? [{ label: '订货数量', text: money(purchaseCount) }] : []
+  }
+
+  protected override recompute(changed: LineField): void {
+    this.last = changed
+    super.recompute(changed)
+  }
+  /** A typed price stays as it is; only an amount that was typed after it gives another one. */
+  override settle(): void {
+    if (this.last === 'amount') super.settle()
+    const { count, giftCount, ratio } = this.goodMsg
+    this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), ratio)
+  }
+}
+
+/** Stock put right. The server takes the whole document with each step, and always works on it as a task. */
+export default class StockAdjust extends DocumentEditMixin {
+  override readonly httpPrefix = 'stocks/storeAdjustOrders'
+  override readonly headerTitle = '库存调整单列表'
+  override readonly viewLabel = '单据明细'
+  override readonly goodsUrl = 'goods/getOutGoodss'
+  override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
+  override readonly searchForm = {}
+
+  readonly headerRows: readonly HeaderRow[] = [
+    {
+      label: '调整仓库',
+      field: 'warehouseName',
+      must: true,
+      async pick({ form }) {
+        const row = await open(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
+        return row && { header: { warehouseId: row.id, warehouseName: row.name } }
+      },
+    },
+    {
+      label: '调整类型',
+      field: 'typeName',
+      must: true,
+      pick: async () => {
+        const chosen: AdjustType | undefined = await open(SelectCustomer, { title: '调整类型', valueList: this.types })
+        if (!chosen) return undefined
+        const { type, text: typeName, orderType, storeType } = chosen
+        return { header: { type, typeName, ...{ orderType, storeType } } }
+      },
+    },
+    handler(),
+    date('调整日期'),
+    remark,
+    attachments,
+  ]
+  readonly nextChecks: readonly Check[] = [
+    ['warehouseId', '请选择调整仓库'],
+    ['type', '请选择调整类型'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks = []
+
+  private get types(): readonly AdjustType[] {
+    return (this.options.storeOrderTypes as AdjustType[] | undefined) ?? []
+  }
+  override may(action: string): boolean {
+    return hasPermission(action, 'mobile:stocks:stockAdjust:')
+  }
+
+  // ---- how this server is spoken to ----
+
+  protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
+    const { content, ...reply } = await $http.get<AdjustReply>(`${this.httpPrefix}/create`, { id: this.selectId })
+    if (!content) return reply
+    const { storeOutInOrder = {}, storeOrderTypes, detailList = [], orderPrefix, changeData, taskId } = content
+    const typeName = storeOrderTypes?.find(({ type }) => type === storeOutInOrder.type)?.text
+    const orderTime = storeOutInOrder.orderTime && new DateHelper(String(storeOutInOrder.orderTime)).format()
+    const voucher = { ...storeOutInOrder, typeName, orderTime }
+    const details = detailList.map(taken)
+    const optionData = { storeOrderTypes }
+    return { ...reply, content: { voucher, details, optionData, orderPrefix, exceptionDetails: changeData, taskId } }
+  }
+
+  protected override async mulitiAudit(body: VoucherSaveBody, action: Action): Promise<void> {
+    if (action === 'NOAUDIT') await this.save(body)
+    else if (await ask('审核后单据不可编辑,确定继续吗?')) await this.sendForm(action, body)
+  }
+
+  protected override async post(action: Action, { voucher, details }: VoucherSaveBody): Promise<SaveReply> {
+    const body = { ...voucher, detailList: details.map(given), state: action }
+    const { content, ...reply } = await $http.postJSON<string>(`${this.httpPrefix}/create`, body)
+    return { ...reply, content: { asyncTaskId: content } }
+  }
+
+  protected override auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean): Promise<boolean> {
+    return super.auditClose(progress && { ...progress, details: progress.details?.map(taken) }, action, own)
+  }
+
+  // ---- goods ----
+
+  protected override lookup(code: string) {
+    const { supplierId: orderSupplierId, warehouseId } = this.form
+    return { keyword: code, orderSupplierId, warehouseId }
+  }
+  override pickerScope() {
+    return { selfGoods: 1, hasDelivery: 0, showType: 1, warehouseId: this.form.warehouseId }
+  }
+  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
+    return { ...item, price: undefined, amount: undefined, sysStockCount: item.stockCount }
+  }
+  control(operation: LineOperation) {
+    return new AdjustPopup(this, operation)
+  }
+
+  private exceeds({ count, sysStockCount }: GoodsLine): boolean {
+    const limited = OUTGOING.includes(this.form.type ?? '') && sysStockCount !== undefined
+    return limited && toNumber(count) > toNumber(sysStockCount)
+  }
+  override lineTone(line: GoodsLine) {
+    return this.exceeds(line) ? 'missing' : ''
+  }
+  protected override refuseSave({ name, count }: GoodsLine) {
+    return toNumber(count) <= 0 ? `商品[${name}],调整数量不能小于0` : undefined
+  }
+  protected override async confirmSave({ details }: VoucherSaveBody): Promise<boolean> {
+    const at = details.findIndex(line => this.exceeds(line))
+    if (at >= 0) toast(`请检查单据第${at + 1}个商品,调整数量不能大于库存数量!`, 3000)
+    return at < 0
+  }
+
+  override get totals() {
+    const [, worth] = super.totals
+    return [
+      { label: '数量合计', text: countFormat(this.totalCount) },
+      { label: '金额合计', text: worth?.text ?? '' },
+    ]
+  }
+}

@@ -1,0 +1,62 @@
+import { amountFormat, money } from '@/common/number-format'
+import { type DocumentRow, keyOf } from '@/common/voucher'
+import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/document-list'
+import { type CardRow, field } from '@/lists/card-rows'
+import { requestPage } from '@/lists/paged-list'
+import type { Option } from '@/select-model'
+import { documentNo, optionField, warehouseField } from '@/select-model/search-fields'
+
+const ALL = '全部状态'
+const states = [
+  { value: '', text: ALL },
+  { value: 'NOAUDIT', text: '待审核' },
+  { value: 'AUDIT', text: '已审核' },
+]
+const types: Option[] = []
+
+const person = (label: string, who: 'operator' | 'check'): CardRow => ({
+  label,
+  text: row => `${row[`${who}Name`] ?? ''}（${row[`${who}Time`] ?? ''}）`,
+  shown: row => who === 'operator' || keyOf(row.state) !== 'NOAUDIT',
+})
+
+export default {
+  title: '库存调整单',
+  priceKind: 'COST_PRICE',
+  defUrl: 'stocks/storeAdjustOrders',
+  permissions: 'mobile:stocks:stockAdjust:',
+  fetchPage: (page, size, query) =>
+    requestPage<DocumentRow>('stocks/storeAdjustOrders/queryList', { 'page.pn': page, 'page.size': size, ...query }),
+  fields: [
+    documentNo('keyword'),
+    { ...warehouseField('仓库', { folded: false }), enabled: undefined },
+    optionField('状态', states, { placeholder: '请选择单据状态' }),
+    optionField('调整类型', types, { name: 'type' }),
+  ],
+  values: { stateText: ALL },
+  stateHint: null,
+  states: [
+    { value: 'NOAUDIT', text: '待审核', tone: 'warning' },
+    { value: 'AUDIT', text: '已审核', tone: 'good' },
+  ],
+  optionUrl: 'stocks/storeAdjustOrders/indexSearchData',
+  setOptions({ content }) {
+    const { storeOrderTypes = [] } = (content ?? {}) as { storeOrderTypes?: Option[] }
+    types.splice(0, types.length, ...storeOrderTypes)
+  },
+  rows: [
+    { label: '调整类型', text: row => (row.type as { text?: string } | undefined)?.text },
+    field('调整仓库', 'warehouseName'),
+    field('创建机构', 'createMerchantName'),
+    { label: '单据数量', text: row => money(row.stockCount), strong: true },
+    { label: '单据金额', text: (row, kind) => amountFormat(row.amountYuan, kind), strong: true },
+    person('制单', 'operator'),
+    person('审核', 'check'),
+  ],
+  foot: null,
+  totals: [
+    { label: '数量合计', key: 'stockCount', show: count => money(count) },
+    { label: '金额合计', key: 'amountYuan', show: amountFormat },
+  ],
+  buttons: [{ ...viewButton, code: '' }, editButton, { ...deleteButton, code: 'destroy' }],
+} satisfies ListKind
