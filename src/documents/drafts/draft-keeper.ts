@@ -53,6 +53,12 @@ export class DraftKeeper {
         () => page.loading,
         loading => {
           if (loading === 'done') this.base = fingerprint(page)
+        },
+      ),
+      watch(
+        // a task that is still running may change the document once more
+        () => (page.task ? 'running' : page.loading),
+        loading => {
           const gone = loading === 'failed' && page.refused && page.selectId !== ''
           if (!resumes || (loading !== 'done' && !gone)) return
           void this.resume(resumes)

@@ -1,11 +1,12 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { type Records, records } from '@/platform/records'
 import { storage } from '@/platform/storage'
-import { openEditor, say, useDesk } from '@/testing/desk'
+import { answer, openEditor, say, useDesk } from '@/testing/desk'
 import { DraftKeeper } from './draft-keeper'
 import { type Draft, draftsOf } from './drafts'
 
@@ -27,6 +28,12 @@ beforeEach(() => {
   stored.clear()
   storage.remove('drafts')
   written.mockClear()
+})
+
+// what a screen still writes after it has been left must not land in the next test
+afterEach(async () => {
+  endSession()
+  await new Promise(resolve => setTimeout(resolve, 150))
 })
 
 const path = '/pages/stockManagament/otherIn/add'
@@ -71,6 +78,23 @@ test('what was entered is there again after the session has ended, and gone once
   storage.set('info', info)
   await again.saveOrder('NOAUDIT')
   await vi.waitFor(() => expect([storage.getJson('drafts'), stored.size]).toEqual([[], 0]))
+})
+
+test('neither a task that still runs nor goods that only others may clean take kept lines away', async () => {
+  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+  const page = await open({ id })
+  page.editGood(-1, soap)
+  const draft = await drafts(1)
+  endSession()
+
+  await desk.order('on', { path: '/update', reply: { content: { asyncTaskId: 'T' } }, merge: true })
+  await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1 } } })
+  const again = await resume(draft)
+  await vi.waitFor(() => expect([again.task, again.tableData.length, again.state]).toEqual([undefined, 2, '1']), 3000)
+
+  Object.assign(again, { authorityClean: false })
+  await Promise.all([again.showExceptions({}), answer(DkCkOdGoods)])
+  expect([again.state, again.unsaved]).toEqual(['3', true])
 })
 
 test('a first save without an answer is looked for without losing the lines; who agrees to drop them does', async () => {

@@ -192,6 +192,11 @@ test('a server task holds the document until its outcome is known, whatever beco
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.state, overlay.toast]).toEqual(['2', '审核失败'])
 
+  page.editGood(-1, soap)
+  await desk.order('task', { polls: 0, code: 3, on: 'save' })
+  await page.saveOrder('NOAUDIT')
+  expect([page.state, page.unsaved, page.tableData.length]).toEqual(['1', true, 2])
+
   const forgotten = { reply: { content: { asyncTaskId: 'forgotten' } }, merge: true, times: 3 }
   await desk.order('on', { path: '/update', ...forgotten })
   const reopened = await open(page.selectId)

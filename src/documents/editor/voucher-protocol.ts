@@ -400,7 +400,8 @@ export abstract class VoucherProtocol extends Behaviour {
       if (own) this.taskDone(action)
       return true
     }
-    if (progress?.code === -1) {
+    // a save of which nobody knows the outcome may not have been carried out: what was entered stays, to be saved again
+    if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
       this.unconfirmed = false
       this.happened(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
       return false
