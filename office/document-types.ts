@@ -178,7 +178,7 @@ export const documentTypes: Record<string, DocumentType> = {
       improveWeighOrderPrice: '5e1',
       voucherQualityPeriod: 'true',
     },
-    example: n => ({ ...ofSupplier(n), ...settled(n) }),
+    example: (n, now) => ({ ...ofSupplier(n), ...settled(n), paymentTime: dayText(addDays(now, 7)) }),
   },
   SL_STORE_OUT: {
     prefix: 'TH',
@@ -192,7 +192,7 @@ export const documentTypes: Record<string, DocumentType> = {
       storeOutOrderUpdatePrice: 'true',
       storeOutOrderUpdateAmount: 'true',
     },
-    example: n => ({ ...ofSupplier(n), ...settled(n) }),
+    example: (n, now) => ({ ...ofSupplier(n), ...settled(n), paymentTime: dayText(addDays(now, 7)) }),
   },
   SL_PURCHASE_ORDER: {
     prefix: 'DH',
