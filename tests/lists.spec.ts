@@ -37,6 +37,8 @@ test('a list is scrolled to its end, searched, and pulled down for what is new',
   await page.getByRole('button', { name: '重置' }).click()
   await expect(count(page)).toHaveText('单据条数：20')
   await office('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'QR-NEW' }, details: [] })
+  // a finger that comes down at once isn't taken
+  await expect(page.locator('.shield')).toHaveCount(0)
   const box = (await cards(page).first().boundingBox())!
   const touch = await page.context().newCDPSession(page)
   const finger = (type: string, y?: number) =>
