@@ -36,8 +36,15 @@ function openDatabase(): Promise<IDBDatabase> {
   database ??= new Promise<IDBDatabase>((resolve, reject) => {
     const opening = indexedDB.open('work', 1)
     opening.onupgradeneeded = () => opening.result.createObjectStore(STORE)
-    opening.onsuccess = () => resolve(opening.result)
-    opening.onerror = () => reject(opening.error)
+    opening.onsuccess = () => {
+      // the system may end the connection while the app sleeps
+      opening.result.onclose = () => (database = undefined)
+      resolve(opening.result)
+    }
+    opening.onerror = () => {
+      database = undefined
+      reject(opening.error)
+    }
   })
   return database
 }

@@ -82,6 +82,8 @@ export class DraftKeeper {
       await new Promise(resolve => setTimeout(resolve, DRAWN))
       this.due = false
       await (this.page.unsaved ? this.write() : this.drop()).catch(() => {
+        // lines that may not have arrived go once more with the next change
+        this.serials.clear()
         if (!refused) toast('本机存储不可用，未保存的内容无法保留', 3000)
         refused = true
       })

@@ -12,10 +12,11 @@ import { type Draft, draftsOf } from './drafts'
 
 const desk = useDesk()
 const stored = new Map<string, string>()
-const written = vi.fn<Records['write']>(async (put, removed = []) => {
+const write: Records['write'] = async (put, removed = []) => {
   for (const [key, text] of put) stored.set(key, text)
   for (const key of removed) stored.delete(key)
-})
+}
+const written = vi.fn(write)
 Object.assign(records, {
   write: written,
   read: async prefix => new Map([...stored].filter(([key]) => key.startsWith(prefix))),
@@ -140,11 +141,15 @@ test('a document that others have gone on with: approved it is only shown, chang
   expect([closed.state, closed.tableData.length, draftsOf(path).length]).toEqual(['3', 2, 1])
 })
 
-test('a store that is full is said once, and disturbs nothing', async () => {
+test('a store that is full disturbs nothing, and gets every line once it has room', async () => {
   written.mockRejectedValue(new Error('full'))
   const page = await open()
   await page.apply({ header, lines: [biscuit] })
   await vi.waitFor(() => expect(overlay.toast).toContain('无法保留'))
+  written.mockImplementation(write)
+  page.editGood(-1, soap)
+  const again = await resume(await drafts(1))
+  await vi.waitFor(() => expect(again.tableData.map(line => line.no)).toEqual(['G1', 'G2']))
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
 })
