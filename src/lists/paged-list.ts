@@ -82,7 +82,7 @@ export class PagedList<Row> extends Behaviour {
       return
     }
     this.rows = [...earlier, ...reply.rows]
-    this.sums = reply.sums ?? this.sums
+    this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
     this.total = reply.total ?? (page === 1 ? 0 : this.total)
     this.page = page
     // a list that isn't paged comes whole, however long it is
