@@ -9,6 +9,7 @@ import { payDate } from '@/rules/pay-date'
 import { priceBasis, priceBasisText, priceTypes } from '@/rules/price-basis'
 import {
   buyFrom,
+  type Option,
   SelectCustomer,
   SelectMerchant,
   SelectPurchase,
@@ -230,18 +231,21 @@ export function handler(label = '经手人', query: { merchantId?: boolean; type
   }
 }
 
+/** One of a few options: the header keeps its text, which is shown, and under a name of its own its value. */
+export const oneOf = (label: string, valueList: readonly Option[], text: Field, value?: Field): HeaderRow => ({
+  label,
+  field: text,
+  async pick() {
+    const option = await open(SelectCustomer, { title: label, valueList })
+    return option && { header: { [text]: option.text, ...(value && { [value]: option.value }) } }
+  },
+})
+
 /** How outgoing batches are chosen, where the document may say so itself. */
-export function batchOut(field: BatchOutField = 'batchOut'): HeaderRow {
-  return {
-    label: '出库方式',
-    field: `${field}Text`,
-    shown: page => page.settingForm.settingBatchOut === 'XZ',
-    async pick() {
-      const option = await open(SelectCustomer, { title: '出库方式', valueList: [...batchList] })
-      return option && { header: { [field]: option.value, [`${field}Text`]: option.text } }
-    },
-  }
-}
+export const batchOut = (field: BatchOutField = 'batchOut'): HeaderRow => ({
+  ...oneOf('出库方式', batchList, `${field}Text`, field),
+  shown: page => page.settingForm.settingBatchOut === 'XZ',
+})
 
 export interface SupplierTerms {
   /** Which of his price bases counts: the one for goods taken in, or for goods returned. */

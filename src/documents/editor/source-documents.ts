@@ -21,6 +21,9 @@ export function sourcesIn(text: unknown): SourceRef[] {
   return Array.isArray(refs) ? refs.filter(ref => ref?.id) : []
 }
 
+/** Their numbers, as the header row shows them. */
+export const sourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({ no }) => no).join('\n')
+
 export const sourcesText = (rows: readonly SourceRef[]): string =>
   JSON.stringify(rows.map(({ id, no }) => ({ id, no })))
 

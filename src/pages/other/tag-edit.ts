@@ -1,33 +1,18 @@
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { type HeaderRow, handler, handlerFields, organisation, remark, text } from '@/documents/editor/header-rows'
+import { handler, handlerFields, oneOf, organisation, remark, text } from '@/documents/editor/header-rows'
 import { LinePopup } from '@/documents/goods/line-popup'
-import { open } from '@/platform/dialogs'
-import { type Option, SelectCustomer } from '@/select-model'
+import type { Option } from '@/select-model'
 import { priceTypes } from './price-types'
 
 const papers: readonly Option[] = ['A4', 'A5', '其他'].map(text => ({ text }))
 
 const title = text('单据标题', 'title', true)
 const place = organisation('组织机构', { clears: handlerFields })
-const printed: HeaderRow[] = [
-  {
-    label: '价格类型',
-    field: 'priceText',
-    async pick() {
-      const type = await open(SelectCustomer, { title: '价格类型', valueList: priceTypes })
-      return type && { header: { priceType: type.value, priceText: type.text } }
-    },
-  },
-  {
-    label: '纸张类型',
-    field: 'paperSize',
-    async pick() {
-      const paper = await open(SelectCustomer, { title: '纸张类型', valueList: papers })
-      return paper && { header: { paperSize: paper.text } }
-    },
-  },
+const printed = [
+  oneOf('价格类型', priceTypes, 'priceText', 'priceType'),
+  oneOf('纸张类型', papers, 'paperSize'),
   remark,
 ]
 

@@ -16,7 +16,7 @@ import {
   warehouseFields,
 } from '@/documents/editor/header-rows'
 import { OutgoingEditMixin } from '@/documents/editor/outgoing-edit'
-import { read, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { read, sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
 import { field, madeBy } from '@/lists/card-rows'
@@ -141,10 +141,7 @@ export const requestRow = (requests: Requests): HeaderRow =>
     label: requests.label,
     field: 'applyVouchers',
     must: true,
-    value: ({ form }) =>
-      sourcesIn(form.applyVouchers)
-        .map(({ no }) => no)
-        .join('\n'),
+    value: ({ form }) => sourceNumbers(sourcesIn(form.applyVouchers)),
     choose: ({ form }) => pickRequests(form, requests),
     take: (chosen, page) => takeRequests(page, chosen, requests),
   })

@@ -3,11 +3,11 @@ import { money, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import { type Action, type GoodsLine, keyOf, type LineOperation, type VoucherSaveBody } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { date, type HeaderRow, remark } from '@/documents/editor/header-rows'
+import { date, type HeaderRow, oneOf, remark } from '@/documents/editor/header-rows'
 import { offerSync } from '@/documents/sync/offer-sync'
 import { ask, open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { type OrganisationRow, SelectCustomer } from '@/select-model'
+import type { OrganisationRow } from '@/select-model'
 import SelectOrganisations from '@/select-model/SelectOrganisations.vue'
 import { type Adjusted, former, modes } from './adjusted'
 import { PricePopup, type PriceRow } from './price-popup'
@@ -134,15 +134,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
       ],
     },
     ...this.ownRows(),
-    {
-      label: '生效方式',
-      field: 'effectiveModeText',
-      must: true,
-      async pick() {
-        const mode = await open(SelectCustomer, { title: '生效方式', valueList: modes })
-        return mode && { header: { effectiveMode: mode.value, effectiveModeText: mode.text } }
-      },
-    },
+    { ...oneOf('生效方式', modes, 'effectiveModeText', 'effectiveMode'), must: true },
     { ...date('生效日期', 'effectiveTime', true), enabled: () => this.dateOpen },
     {
       label: '更新档案',

@@ -1,11 +1,9 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import type { HeaderRow } from '@/documents/editor/header-rows'
+import { oneOf } from '@/documents/editor/header-rows'
 import { quantity } from '@/documents/goods/line-popup'
-import { open } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
-import { SelectCustomer } from '@/select-model'
 import { known, RequestEditMixin, RequestLine, requestChecks, requestRows } from '../request-edit'
 
 const urgencies = [
@@ -13,15 +11,7 @@ const urgencies = [
   { value: '1', text: '紧急要货' },
 ]
 
-const urgency: HeaderRow = {
-  label: '要货等级',
-  field: 'applyTypeText',
-  must: true,
-  async pick() {
-    const option = await open(SelectCustomer, { title: '要货等级', valueList: urgencies })
-    return option && { header: { applyType: option.value, applyTypeText: option.text } }
-  },
-}
+const urgency = { ...oneOf('要货等级', urgencies, 'applyTypeText', 'applyType'), must: true }
 
 /** What a store asks its distribution centre to send. */
 export default class Requisition extends RequestEditMixin {

@@ -4,7 +4,7 @@ import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { attachments, costs, type HeaderRow, handler } from '@/documents/editor/header-rows'
-import { sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { sourceNumbers, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { flattenEnums, type SaveReply } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { ask } from '@/platform/dialogs'
@@ -37,10 +37,7 @@ export default class Acceptance extends DocumentEditMixin {
   readonly headerRows = [
     given('要货申请单', 'applyVouchers', {
       must: false,
-      value: ({ form }) =>
-        sourcesIn(form.applyVouchers)
-          .map(({ no }) => no)
-          .join('\n'),
+      value: ({ form }) => sourceNumbers(sourcesIn(form.applyVouchers)),
     }),
     given('配送中心', 'centreName'),
     given('配送仓库', 'centreWarehouseName'),

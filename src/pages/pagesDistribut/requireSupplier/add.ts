@@ -14,7 +14,7 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { fromOrders } from '@/documents/editor/supplier-sources'
 import { quantity } from '@/documents/goods/control-good'
 import { pickSupplied, SuppliedEditMixin, SuppliedLine } from '../supplied-edit'
@@ -23,10 +23,7 @@ import { pickSupplied, SuppliedEditMixin, SuppliedLine } from '../supplied-edit'
 const order = sources({
   label: '订货单',
   field: 'orderInfos',
-  value: ({ form }) =>
-    sourcesIn(form.orderInfos)
-      .map(({ no }) => no)
-      .join('\n'),
+  value: ({ form }) => sourceNumbers(sourcesIn(form.orderInfos)),
   choose: ({ form }) =>
     pickSupplied(form, {
       voucherType: 'SL_SUPPLIER_DELIVER_PURCHASE',

@@ -1,6 +1,6 @@
 import { money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
-import { pickSources, type SourceRef, sources, sourcesIn } from '@/documents/editor/source-documents'
+import { pickSources, type SourceRef, sourceNumbers, sources, sourcesIn } from '@/documents/editor/source-documents'
 import { fromOrders } from '@/documents/editor/supplier-sources'
 import { countAndAmount } from '@/lists/card-rows'
 
@@ -14,10 +14,7 @@ export function ordersOf({ orderInfos, orderId, orderNo }: VoucherHeader): Sourc
 export const orders = sources({
   label: '订货单',
   field: 'orderInfos',
-  value: ({ form }) =>
-    ordersOf(form)
-      .map(order => order.no)
-      .join('\n'),
+  value: ({ form }) => sourceNumbers(ordersOf(form)),
   choose({ form }) {
     const { merchantId, merchantName, warehouseId, warehouseName, supplierId = '', supplierName = '' } = form
     const common = { merchantId, merchantName, warehouseId, warehouseName, supplierId, supplierName }

@@ -2,8 +2,8 @@ import type { LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import {
   attachments,
-  type HeaderRow,
   handler,
+  oneOf,
   organisation,
   remark,
   text,
@@ -12,22 +12,11 @@ import {
   warehouseFields,
 } from '@/documents/editor/header-rows'
 import { StockInEditMixin, workedOut } from '@/pages/stockManagament/stock-edit'
-import { open } from '@/platform/dialogs'
-import { SelectCustomer } from '@/select-model'
 import { StockInitLine } from './controlGood'
 
-const valueList = ['系统导入', '人工盘点'].map(value => ({ text: value, value }))
-
 /** How the opening stock was found. */
-const kind: HeaderRow = {
-  label: '初始类型',
-  field: 'subReason',
-  must: true,
-  async pick() {
-    const option = await open(SelectCustomer, { title: '初始类型', valueList })
-    return option && { header: { subReason: option.value } }
-  },
-}
+const kinds = [{ text: '系统导入' }, { text: '人工盘点' }]
+const kind = { ...oneOf('初始类型', kinds, 'subReason'), must: true }
 
 /** The opening stock of a warehouse. */
 export default class StockInit extends StockInEditMixin {

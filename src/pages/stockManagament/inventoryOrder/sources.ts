@@ -1,6 +1,6 @@
 import { type DocumentRow, type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
 import { linesMovedTo, takeWarehouse } from '@/documents/editor/header-rows'
-import { placeSearch, read, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { placeSearch, read, sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { flattenEnums } from '@/documents/editor/voucher-protocol'
 import { field, madeBy } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
@@ -53,10 +53,7 @@ export const plan = sources({
 export const preCounts = sources({
   label: '预盘单',
   field: 'preVoucherInfos',
-  value: ({ form }) =>
-    sourcesIn(form.preVoucherInfos)
-      .map(({ no }) => no)
-      .join('\n'),
+  value: ({ form }) => sourceNumbers(sourcesIn(form.preVoucherInfos)),
   choose: ({ form }) =>
     open(SelectDocuments, {
       title: '点击选择预盘单',
