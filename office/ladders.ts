@@ -6,7 +6,7 @@ import type { Documents } from './documents.ts'
 import { type Goods, goods } from './goods.ts'
 import { Refusal, type Row } from './http.ts'
 import { organisations } from './master.ts'
-import { adjustable } from './prices.ts'
+import { adjustable, old } from './prices.ts'
 import { paged } from './search.ts'
 import { dayText, timeText } from './time.ts'
 
@@ -150,7 +150,6 @@ export const ladderRoutes: Routes = {
   },
 }
 
-const old = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
 const remembered = (one: Row): Row => ({
   ...one,
   ...Object.fromEntries(

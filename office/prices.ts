@@ -63,7 +63,8 @@ const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
   GOODS_ADJUST_POINT_PRICE: ['JFTJ', 'vipPrice', 'vipPoint'],
 }
 
-const old = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
+/** Where a line keeps what a value was before. */
+export const old = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
 
 /** Every third example is for two stores only. */
 const ofSome = (n: number): Row => (n % 3 === 1 ? { orgRange: 1, merchants: organisations.slice(0, 2) } : {})
