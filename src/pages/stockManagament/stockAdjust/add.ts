@@ -17,6 +17,7 @@ import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { amount, ControlGoodMixin, type LineField, price, quantity } from '@/documents/goods/control-good'
 import { ask, open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
+import { isMissing } from '@/rules/amounts'
 import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
 
 /** One way of adjusting: what it does to the stock is the server's. */
@@ -48,6 +49,9 @@ const given = ({ price, amount, ...line }: GoodsLine): AdjustLine => ({ ...line,
 /** With these no more goes out than there is. */
 const OUTGOING = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT']
 
+/** How many there are, where that is known: not knowing is not none. */
+const known = (count: unknown): string => (isMissing(count) ? '--' : countFormat(count))
+
 class AdjustPopup extends ControlGoodMixin {
   readonly title = '设定调整商品'
   override readonly tapReplaces = true
@@ -55,12 +59,13 @@ class AdjustPopup extends ControlGoodMixin {
   private last: LineField = 'count'
 
   override start(): void {
+    this.goodMsg.giftCount ||= 0
     this.goodMsg.oldCount = this.goodMsg.count
     this.startPrice(this.goodMsg.purchasePrice)
   }
   fields() {
     return [
-      quantity('sysStockCount', '库存数量', false),
+      { ...quantity('sysStockCount', '库存数量', false), show: known },
       quantity('count', '调整数量'),
       price(true, 'price', '调整单价'),
       amount(true),
@@ -97,9 +102,13 @@ export default class StockAdjust extends DocumentEditMixin {
       label: '调整仓库',
       field: 'warehouseName',
       must: true,
-      async pick({ form }) {
+      async pick({ form, tableData }) {
         const row = await open(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
-        return row && { header: { warehouseId: row.id, warehouseName: row.name } }
+        if (!row) return undefined
+        // how many there were in another warehouse says nothing of this one
+        const moved = (line: GoodsLine) => ({ ...line, sysStockCount: undefined })
+        const lines = row.id === form.warehouseId ? tableData : tableData.map(moved)
+        return { header: { warehouseId: row.id, warehouseName: row.name }, lines }
       },
     },
     {
@@ -180,6 +189,10 @@ export default class StockAdjust extends DocumentEditMixin {
   private exceeds({ count, sysStockCount }: GoodsLine): boolean {
     const limited = OUTGOING.includes(this.form.type ?? '') && sysStockCount !== undefined
     return limited && toNumber(count) > toNumber(sysStockCount)
+  }
+  override lineUnit(line: GoodsLine): string {
+    const gift = toNumber(line.giftCount)
+    return super.lineUnit(line) + (gift ? `[${gift}]` : '')
   }
   override lineTone(line: GoodsLine) {
     return this.exceeds(line) ? 'missing' : ''

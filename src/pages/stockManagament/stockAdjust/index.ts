@@ -25,7 +25,8 @@ export default {
   priceKind: 'COST_PRICE',
   defUrl: 'stocks/storeAdjustOrders',
   permissions: 'mobile:stocks:stockAdjust:',
-  fetchPage: (page, size, query) =>
+  // names and texts that stand beside what was chosen are no filters here
+  fetchPage: (page, size, { stateText, typeText, warehouseName, ...query }) =>
     requestPage<DocumentRow>('stocks/storeAdjustOrders/queryList', { 'page.pn': page, 'page.size': size, ...query }),
   fields: [
     documentNo('keyword'),
