@@ -74,6 +74,10 @@ test('goods and code change together, or not at all', async () => {
   field(page).write?.(page, 'C3')
   await page.goAdd()
   expect([page.hasEntry, ...held()]).toEqual([true, 'B2', 'B2', 1])
+  // nor does an emptied one
+  field(page).write?.(page, '')
+  await page.goAdd()
+  expect([page.hasEntry, overlay.toast]).toEqual([true, '请输入核销码'])
 })
 
 test('goods that went with their warehouse come back with the next step', async () => {

@@ -83,7 +83,8 @@ export default class PickUp extends DocumentEditMixin {
   readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择提货机构'],
     ['warehouseId', '请选择提货仓库'],
-    ['takeCode', '请输入核销码'],
+    // one that was emptied counts as none, whatever goods it has brought
+    [() => this.code !== '', '请输入核销码'],
     ['purchaseId', '请选择核销人'],
   ]
   readonly saveChecks = this.nextChecks
