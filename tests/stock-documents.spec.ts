@@ -153,3 +153,33 @@ test('breakage: batches by free choice, each goods on its location; the prices a
   await page.goBack()
   await expect(document.text('按指定批次自由选择')).toBeVisible()
 })
+
+test('stock adjustment: a function without a menu entry, opened by its address', async ({ page }) => {
+  await page.addInitScript(() => {
+    const item = { title: '库存调整', icon: '', url: '/pages/stockManagament/stockAdjust/index', permission: '' }
+    localStorage.setItem('lsHideList', JSON.stringify([{ parentId: 0, menuIndex: 0, item }]))
+  })
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('库存调整')
+  await document.pick('调整仓库', '选择仓库', '门店仓')
+  await document.pick('调整类型', '选择调整类型', '盘亏出库')
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+
+  await document.scan(BISCUIT)
+  await document.type('3')
+  await document.enter()
+  await document.button('保存单据').click()
+  await document.audit()
+  await document.reopen()
+  await expect(document.text('数量合计：3.000')).toBeVisible()
+
+  await page.goBack()
+  await page.goBack()
+  await document.button('更多条件').click()
+  await document.button('请选择单据状态').click()
+  await document.sheet('选择状态').getByText('待审核').click()
+  await document.button('查询').click()
+  await expect(page.getByRole('article').first()).toContainText('待审核')
+})

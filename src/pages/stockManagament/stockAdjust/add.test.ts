@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
-import { SelectCustomer } from '@/select-model'
+import { SelectCustomer, SelectWarehouse } from '@/select-model'
 import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
 import type StockAdjust from './add'
 
@@ -48,4 +48,18 @@ test('stock is put right through its own addresses, and none goes out that is no
   })
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.state, page.form.state]).toEqual(['3', 'AUDIT'])
+})
+
+test('what another warehouse held limits no line', async () => {
+  const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
+  await page.init()
+  const lines = [{ goodsItemId: '1041', count: 3, sysStockCount: 2, giftCount: 1, unit: '盒' }]
+  await page.apply({ header: { warehouseId: '1111', type: 'GIFTOUT' }, lines })
+  const choose = (id: string) =>
+    Promise.all([page.selectDkRow(page.headerRows[0]!), answer(SelectWarehouse, { id, name: '' })])
+  const shown = () => page.tableData.map(line => [page.lineTone(line), page.lineUnit(line)])
+  await choose('1111')
+  expect(shown()).toEqual([['missing', '盒[1]']])
+  await choose('1112')
+  expect(shown()).toEqual([['', '盒[1]']])
 })
