@@ -69,6 +69,6 @@ declare module '@/common/voucher' {
 export function priceFigure(line: GoodsLine, field: Adjusted, figure: 'margin' | 'markup'): number {
   const cost = isSet(line.purchasePrice) ? line.purchasePrice : line.oldPurchasePrice
   const price = isSet(line[field]) ? line[field] : line[former(field)]
-  const share = $calculate.chu($calculate.jian(price, cost) * 100, figure === 'margin' ? price : cost)
+  const share = $calculate.chu($calculate.cheng($calculate.jian(price, cost), 100), figure === 'margin' ? price : cost)
   return fixed(toNumber(share), 0)
 }

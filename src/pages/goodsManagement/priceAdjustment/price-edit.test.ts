@@ -43,6 +43,7 @@ test.each([
   [{ purchasePrice: 8, price: '0', oldPrice: 10 }, 0, -100],
   [{ purchasePrice: 0, oldPurchasePrice: 10, price: 8 }, -25, -20],
   [{ purchasePrice: 200, price: 175 }, -14, -13],
+  [{ purchasePrice: 1.71, price: 2 }, 15, 17],
   [{ price: 9 }, 100, 0],
 ] satisfies [GoodsLine, number, number][])('%o earns %i%% of the price, %i%% of the cost', (line, margin, markup) => {
   expect([priceFigure(line, 'price', 'margin'), priceFigure(line, 'price', 'markup')]).toEqual([margin, markup])
