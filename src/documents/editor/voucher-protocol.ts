@@ -284,8 +284,10 @@ export abstract class VoucherProtocol extends Behaviour {
       return this.accepted(reply, action)
     }
     if (refused) toast(reply?.message || '保存失败', 3000)
-    else if (action === 'AUDIT') await this.lookUp()
-    else if (!this.selectId) toast(UNCONFIRMED, 3000)
+    else if (action === 'AUDIT') {
+      await this.lookUp()
+      if (this.isClosed(this.form)) this.auditConfirm()
+    } else if (!this.selectId) toast(UNCONFIRMED, 3000)
     else if (reply) toast(reply.message || '保存失败', 3000)
     return false
   }

@@ -97,6 +97,14 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   expect([page.form.remark, page.state]).toEqual([message, '2'])
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect(await answer(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
+
+  // also after one whose answer got lost
+  const other = await open('retailPriceAdjust')
+  other.tableData = [goods]
+  await other.saveOrder('NOAUDIT')
+  await desk.order('on', { path: '/audit', drop: true })
+  await Promise.all([other.saveOrder('AUDIT'), say(true)])
+  expect(await answer(SyncForm)).toMatchObject({ voucherId: other.selectId, mode: 'start' })
 })
 
 test.each([
