@@ -37,12 +37,17 @@ export default class DeductionRateChange extends PriceAdjustment {
   protected override get rangeOpen() {
     return true
   }
+  protected override get takesAll() {
+    return true
+  }
   protected override get choiceOpen() {
     return super.choiceOpen && !this.selectId
   }
   protected override readonly listsChosen = true
+  /** Saved without a date, as is right for rates that count at once: those that are to count later still need one. */
+  private undated = false
   protected override get dateOpen() {
-    return super.dateOpen && !this.selectId
+    return super.dateOpen && (!this.selectId || this.undated)
   }
   protected override get dated() {
     return super.dated || this.form.effectiveMode !== 'DELAYED'
@@ -67,13 +72,14 @@ export default class DeductionRateChange extends PriceAdjustment {
     const { updateGoods } = this.form
     super.initFormTable()
     this.form.updateGoods = updateGoods
+    this.undated = !this.form.effectiveTime
   }
 
   override get pickerType(): string {
     return this.voucherType
   }
   override pickerScope() {
-    return {}
+    return { orgId: this.form.merchantId }
   }
   /** Where organisations are chosen, codes find the lines that there are. */
   override get inDocument(): boolean {

@@ -219,6 +219,12 @@ test('deduction rates: organisations without a date, their codes find the lines,
   expect([page.state, page.hidesPicker]).toEqual(['2', true])
   const saved = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   expect(saved.figures.filter(({ typed }) => typed)).toEqual([])
+  // those that are to count later after all can still get their date
+  const later = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange', { id: page.selectId })
+  await later.init()
+  await later.apply({ header: { effectiveMode: 'DELAYED' } })
+  const date = later.headerRows.find(({ label }) => label === '生效日期')
+  expect([date?.enabled?.(later), later.headerRows[0]?.options?.[0]?.off]).toEqual([true, false])
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect((await lookUp(page.voucherType)).pointVal).toBe(150)
 })

@@ -91,6 +91,10 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
   protected get rangeOpen(): boolean {
     return this.tableData.length === 0
   }
+  /** Whether this user may make it one for all organisations. */
+  protected get takesAll(): boolean {
+    return Number(userInfo().orgRange) === 2
+  }
   /** Whether the organisations may be chosen, where it is for some. */
   protected get choiceOpen(): boolean {
     return !this.form.hasAll
@@ -116,7 +120,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
       field: 'hasAll',
       must: true,
       options: [
-        { text: '所有机构', value: true, off: Number(userInfo().orgRange) !== 2 },
+        { text: '所有机构', value: true, off: !this.takesAll },
         { text: '部分机构', value: false },
       ],
       enabled: () => this.rangeOpen,
@@ -166,7 +170,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
       toast(missing)
       return
     }
-    const merchants = await open(SelectOrganisations, { chosen: this.chosen })
+    const merchants = await open(SelectOrganisations, { formSupplierId: this.form.supplierId, chosen: this.chosen })
     if (merchants && !this.readonly) await this.apply({ header: { merchants } })
   }
 
