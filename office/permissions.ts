@@ -30,10 +30,14 @@ const functions = Object.entries(folders).flatMap(([area, names]) => names.split
 
 const menuCodes = functions.map(({ area, name }) => `${area}:${name}:read`)
 
+/** Whoever may enter these may approve them: there is no code for it. */
+const approvedFreely = ['tabEntry:audit', 'popEntry:audit']
+const codes = functions.flatMap(({ name }) => actions.map(action => `${name}:${action}`))
+
 export const allPermissions: readonly string[] = [
   ...new Set([
     ...menuCodes,
-    ...functions.flatMap(({ name }) => actions.map(action => `${name}:${action}`)),
+    ...codes.filter(code => !approvedFreely.includes(code)),
     ...longPrefixes.flatMap(prefix => actions.map(action => `${prefix}:${action}`)),
     ...furtherCodes.split(' '),
   ]),

@@ -1,6 +1,6 @@
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { handler, handlerFields, oneOf, organisation, remark, text } from '@/documents/editor/header-rows'
 import { LinePopup } from '@/documents/goods/line-popup'
 import type { Option } from '@/select-model'
@@ -52,6 +52,17 @@ export abstract class TagDocument extends DocumentEditMixin {
   readonly saveChecks = []
   override readonly buttons = ['保存', '审核'] as const
 
+  /** Approving has no right of its own here: whoever enters a document may approve it. */
+  override may(action: string): boolean {
+    return action === this.approves || super.may(action)
+  }
+
+  protected readonly toHeader: BarButton = { text: '返回', run: () => this.goBack() }
+  override bar(): BarButton[] {
+    const bar = super.bar()
+    return bar.length > 0 ? [this.toHeader, ...bar.slice(1)] : bar
+  }
+
   protected override initFormTable(): void {
     const { form } = this
     form.priceText = priceTypes.find(({ value }) => value === String(form.priceType))?.text ?? form.priceText
@@ -61,8 +72,11 @@ export abstract class TagDocument extends DocumentEditMixin {
     return { code, orgId: this.form.merchantId, 'page.pn': 1, 'page.size': 10 }
   }
 
+  /** Stands before what a goods lacks. */
+  protected readonly lacks: string = '无'
   override lineIds({ no = '', code, goodsSpec, unit = '', brandName }: GoodsLine) {
-    return [`（${no}）`, code || '无条码', `${goodsSpec || '无规格'}/${unit}/${brandName || '-'}`]
+    const { lacks } = this
+    return [`（${no}）`, code || `${lacks}条码`, `${goodsSpec || `${lacks}规格`}/${unit}/${brandName || '-'}`]
   }
   override lineUnit(_line: GoodsLine) {
     return ''

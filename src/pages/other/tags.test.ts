@@ -59,6 +59,10 @@ test('price tags are counted, saved, and printed once a printer is there', async
   page.editGood(0, { ...page.tableData[0], count: '2', barCount: 1 })
   await page.saveOrder('NOAUDIT')
   expect([page.state, ...page.totals.map(({ text }) => text)]).toEqual(['2', '2.000', '1.000'])
+  expect(page.lineFigures(page.tableData[0]!)).toEqual(['5.70', '2.000', '1.000'])
+  expect(page.bar().map(({ text }) => text)).toEqual(['返回', '打印', '审核', '保存'])
+  page.bar()[0]!.run()
+  expect(page.hasEntry).toBe(true)
 
   await page.toPrint()
   expect(overlay.toast).toBe('请连接蓝牙打印机后打印')

@@ -32,6 +32,7 @@ export default class PopEntry extends TagDocument {
   }
   override readonly titleList = ['商品信息', '每单限量', '会员限量'] as const
   override readonly searchForm = { returnStock: false }
+  protected override readonly lacks = '暂无'
 
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     return { ...item, retailPrice: item.price, specialPrice: item.price }

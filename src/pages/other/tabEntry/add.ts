@@ -1,8 +1,9 @@
-import { countFormat, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { BarButton } from '@/documents/editor/document-edit'
 import { quantity } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
 import { requirePrinter } from '@/printing/printer-link'
 import { sum } from '@/rules/amounts'
 import { TagDocument, TagPopup } from '../tag-edit'
@@ -45,7 +46,7 @@ export default class TabEntry extends TagDocument {
   }
 
   override lineFigures({ price, count, barCount }: GoodsLine) {
-    return [priceFormat(price, null), countFormat(count), countFormat(barCount)] as const
+    return [money(price), countFormat(count), countFormat(barCount)] as const
   }
   override get totals() {
     return [
@@ -55,12 +56,15 @@ export default class TabEntry extends TagDocument {
   }
 
   override bar(): BarButton[] {
-    const [leave = { text: '返回', run: () => this.toList() }, ...others] = super.bar()
-    return [leave, { text: '打印', run: () => this.toPrint() }, ...others]
+    return [this.toHeader, { text: '打印', run: () => this.toPrint() }, ...super.bar().slice(1)]
   }
 
   /** Lets the user choose how the labels look, and prints one for each line. */
   async toPrint(): Promise<void> {
+    if (this.tableData.length === 0) {
+      toast(this.noLines)
+      return
+    }
     const printer = await requirePrinter()
     if (printer) await open(PrintPage, { printer, lines: this.tableData })
   }
