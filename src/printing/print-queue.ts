@@ -34,6 +34,13 @@ function tell(job: Job): void {
   overlay.work = { text, stop: () => (job.stopped = true) }
 }
 
+/** What else waits for a printer that is gone would come out long after, unasked for. Says how many those were. */
+function dropOthers({ device }: Job): number {
+  const others = waiting.splice(1)
+  waiting.push(...others.filter(other => other.device.deviceId !== device.deviceId))
+  return others.length + 1 - waiting.length
+}
+
 /** Sends a piece, again if need be; false when the printer doesn't take it. */
 async function write({ device, bytes, position }: Job, to: number): Promise<boolean> {
   const { deviceId, serviceIds = '', characteristicId = '' } = device
@@ -73,7 +80,9 @@ async function print(job: Job): Promise<void> {
     const to = Math.min(job.position + PIECE, end)
     if (!(await write(job, to))) {
       interrupted.add(deviceId)
-      toast(`打印中断，已完整打印${whole(job)}${unit}，共${ends.length}${unit}`, 5000)
+      const dropped = dropOthers(job)
+      const more = dropped > 0 ? `，另有${dropped}个任务未打印` : ''
+      toast(`打印中断，已完整打印${whole(job)}${unit}，共${ends.length}${unit}${more}`, 5000)
       return
     }
     job.position = to
