@@ -4,6 +4,8 @@ import { bluetooth } from '../bluetooth'
 import { NotHere } from '../not-here'
 import { overlay } from '../overlay'
 
+/** What an iPhone links: only devices that it was asked for, or has found, since the app was started. */
+const seen = new Set<string>()
 const plugin = {
   initialize: vi.fn(),
   isEnabled: vi.fn(() => ({ value: true })),
@@ -11,7 +13,13 @@ const plugin = {
   isLocationEnabled: vi.fn(() => ({ value: true })),
   requestLEScan: vi.fn(),
   stopLEScan: vi.fn(),
-  connect: vi.fn(),
+  getDevices: ({ deviceIds }: { deviceIds: string[] }) => {
+    for (const deviceId of deviceIds) seen.add(deviceId)
+    return { devices: [] }
+  },
+  connect: vi.fn(({ deviceId }: { deviceId: string }) => {
+    if (!seen.has(deviceId)) throw new Error('Device not found.')
+  }),
   disconnect: vi.fn(),
   write: vi.fn(),
 }

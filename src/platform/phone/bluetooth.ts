@@ -56,6 +56,8 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
   },
   async connect(deviceId) {
     await prepare()
+    // an iPhone links only what it has seen since the app was started, or is asked for by name
+    await BleClient.getDevices([deviceId])
     await BleClient.connect(deviceId, linkEnded)
     linked.add(deviceId)
     tellLinkChange(deviceId, true)
