@@ -301,12 +301,17 @@ const noExceptions = (): Row => ({
 
 /** Exceptions as ordered, for as many of the document's goods as each kind asks, one goods for one kind. */
 export function makeExceptions(ordered: Record<string, number>, details: readonly Row[]): Row {
-  const left = [...details]
+  const groups = details.filter(line => line.details)
+  const left = groups.length > 0 ? groups.flatMap(group => group.details as Row[]) : [...details]
   const rows = Object.entries(ordered).map(([kind, count]) => {
     if (kind === 'ladderGroups')
       return [
         kind,
-        Array.from({ length: count }, (_, i) => ({ id: `g${i + 1}`, no: `JT00${i + 1}`, name: `阶梯分组${i + 1}` })),
+        Array.from({ length: count }, (_, i) => {
+          // the lines of a document of goods groups are the groups
+          const { id = `g${i + 1}`, no = `JT00${i + 1}`, name = `阶梯分组${i + 1}` } = groups[i] ?? {}
+          return { id, no, name }
+        }),
       ]
     return [
       kind,

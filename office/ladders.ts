@@ -117,7 +117,9 @@ export const ladderRoutes: Routes = {
   'GET goods/goodsLadderGroups/optionData': () => ({ groupTypes: options(types), state: options(states) }),
   'GET goods/goodsLadderGroups/selectLadderGroups': ({ call: { params }, desk }) =>
     paged(
-      [...ladderGroups(desk.documents).values()].filter(group => group.state === 'NORMAL' && wanted(group, params)),
+      [...ladderGroups(desk.documents).values()]
+        .filter(group => group.state === 'NORMAL' && wanted(group, params))
+        .map(group => ({ ...group, goodsCount: (group.details as Row[]).length })),
       params,
     ),
   'GET goods/goodsLadderGroups/create': () =>
@@ -166,7 +168,9 @@ export const ladderDocument: DocumentType = {
     effectiveMode: 'IMMEDIATELY',
     orgRange: 2,
     ladderGroupType: 'LADDER',
+    effectStatus: 0,
   }),
+  audited: () => ({ effectStatus: 1 }),
   lines: documents =>
     [...ladderGroups(documents).values()]
       .filter(({ type }) => type === 'LADDER')

@@ -337,13 +337,13 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   }
 
   /** By what a line is found again: mostly a row names the goods; some name the package, or the line itself. */
-  protected readonly lineKeys: readonly ('goodsId' | 'goodsItemId' | 'id')[] = ['goodsId', 'goodsItemId', 'id']
+  private readonly lineKeys = ['goodsId', 'goodsItemId', 'id'] as const
   /** The lines that rows of exception goods mean, each with its row. */
-  private hitBy<Row extends { id: string }>(rows: readonly Row[]): Map<GoodsLine, Row> {
+  private hitBy<Row extends { id: string }>(rows: readonly Row[], goods: readonly GoodsLine[]): Map<GoodsLine, Row> {
     const hit = new Map<GoodsLine, Row>()
     for (const row of rows) {
       for (const key of this.lineKeys) {
-        const lines = this.tableData.filter(line => line[key] && String(line[key]) === String(row.id))
+        const lines = goods.filter(line => line[key] && String(line[key]) === String(row.id))
         for (const line of lines) hit.set(line, row)
         if (lines.length > 0) break
       }
@@ -351,28 +351,42 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     return hit
   }
 
+  /** Puts all goods of the document through a change. */
+  protected changeGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): void {
+    this.setLines(change(this.tableData))
+  }
+
   /** Gives every line of a goods its new master data. */
   private application(rows: readonly ExceptionRow[]): void {
-    const current = this.hitBy(rows)
-    this.tableData = this.tableData.map(line => {
-      const row = current.get(line)
-      if (!row) return line
-      const { no, code, name, goodsSpec, unit } = row
-      return { ...line, no, code, name, goodsSpec, unit }
+    this.changeGoods(lines => {
+      const current = this.hitBy(rows, lines)
+      return lines.map(line => {
+        const row = current.get(line)
+        if (!row) return line
+        const { no, code, name, goodsSpec, unit } = row
+        return { ...line, no, code, name, goodsSpec, unit }
+      })
     })
     this.edited()
     toast('应用成功')
   }
 
   private deleteError({ goods, groups }: { goods: readonly string[]; groups: readonly string[] }): void {
-    const invalid = this.hitBy(goods.map(id => ({ id })))
     // a document of goods collections has the collections themselves as its lines
     const gone = new Set(groups.map(String))
-    const lines = this.tableData.filter(line => !invalid.has(line) && !gone.has(String(line.id)))
-    const cleared = lines.length < this.tableData.length
+    const lines = this.tableData.filter(line => !gone.has(String(line.id)))
+    let cleared = lines.length < this.tableData.length
+    if (cleared) this.setLines(lines)
+    this.changeGoods(lines => {
+      const invalid = this.hitBy(
+        goods.map(id => ({ id })),
+        lines,
+      )
+      cleared ||= invalid.size > 0
+      return lines.filter(line => !invalid.has(line))
+    })
     this.hasEntry = false
     if (!cleared) return
-    this.setLines(lines)
     this.edited()
     toast('清除成功')
   }

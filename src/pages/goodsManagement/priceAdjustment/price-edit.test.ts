@@ -1,14 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
-import type { GoodsLine } from '@/common/voucher'
+import type { ExceptionDetails, GoodsLine } from '@/common/voucher'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import SyncForm from '@/documents/sync/SyncForm.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type OrganisationRow, SelectCustomer, SelectSupplier } from '@/select-model'
-import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
 import { type Adjusted, priceFigure } from './adjusted'
 import { ranges } from './changePrice/ranges'
 import SelectOrange from './changePrice/SelectOrange.vue'
@@ -260,6 +260,12 @@ test('collections: chosen ones are changed by level, their own goods one by one,
   await page.saveOrder('NOAUDIT')
   await answer(DkCkOdGoods, { goods: [], groups: [String(second?.id)] })
   await vi.waitFor(() => expect(page.tableData).toHaveLength(1))
+  // goods that are gone leave their collection
+  await desk.order('exceptions', { ladderGoods: 1 })
+  await page.saveOrder('NOAUDIT')
+  const { changeData } = (await shown(DkCkOdGoods)).props as { changeData: ExceptionDetails }
+  await answer(DkCkOdGoods, { goods: changeData.ladderGoods?.map(({ id }) => id), groups: [] })
+  await vi.waitFor(() => expect((page.tableData[0] as LadderGroup).details).toHaveLength(2))
   await page.saveOrder('NOAUDIT')
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.state, Number((await groups('LADDER'))[0]?.ladderPrice2)]).toEqual(['3', 8.8])

@@ -36,7 +36,6 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   override readonly hidesScanner = true
   override readonly pickLabel = '选择集合'
   protected override readonly noLines = '请录入商品集合'
-  protected override readonly lineKeys = []
 
   private get type() {
     return ladderType(this.form.ladderGroupType)
@@ -116,6 +115,10 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     const own = (line: GoodsLine) => ({ ...remembered(line), goodsType: keyOf(line.goodsType) })
     const added = fresh.map((group: LadderGroup) => ({ ...remembered(group), details: group.details?.map(own) }))
     if (added.length > 0) await this.apply({ lines: [...this.tableData, ...added] })
+  }
+
+  protected override changeGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): void {
+    this.setLines(this.tableData.map((group: LadderGroup) => ({ ...group, details: change(group.details ?? []) })))
   }
 
   /** Goods that have prices of their own are priced one by one. */
