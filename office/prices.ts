@@ -63,6 +63,20 @@ const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
   GOODS_ADJUST_POINT_PRICE: ['JFTJ', 'vipPrice', 'vipPoint'],
 }
 
+/** A document for several kinds of price changes those that its header marks, whatever else its lines say. */
+const marks: Record<string, string[]> = {
+  havePurchasePrice: ['purchasePrice'],
+  haveSalePrice: ['price', 'pointVal', 'specialPointVal'],
+  haveVipPrice: ['vipPrice', 'vipPointVal'],
+  haveLadderPrice: ['ladder'],
+  haveWholesalePrice: ['wholesale'],
+  haveDeliveryPrice: ['deliveryPrice'],
+  haveWxPrice: ['wxPrice'],
+  haveLowestPrice: ['lowestPrice'],
+  havePoint: ['vipPoint'],
+}
+const marked = (voucher: Row) => Object.keys(marks).flatMap(mark => (voucher[mark] ? marks[mark]! : []))
+
 /** Where a line keeps what a value was before. */
 export const old = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
 
@@ -105,8 +119,9 @@ const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => 
     if (!atOnce && String(voucher.effectiveTime) < dayText(documents.now()))
       throw new Refusal('生效日期已过，请重新选择')
     if (!atOnce) return
+    const counts = fields(prefix === 'ZHTJ' ? marked(voucher) : starts)
     for (const line of details) {
-      const changed = Object.entries(line).filter(([field]) => fields(starts)(field))
+      const changed = Object.entries(line).filter(([field]) => counts(field))
       const known = documents.prices.get(line.goodsId)
       documents.prices.set(line.goodsId, {
         ...known,
@@ -119,6 +134,7 @@ const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => 
 export const priceTypes: Record<string, DocumentType> = Object.fromEntries(
   Object.entries(kinds).map(([type, kind]) => [`SL_${type}`, adjusting(kind)]),
 )
+priceTypes.SL_GOODS_ADJUST_PRICE_ALL!.example = n => ({ haveSalePrice: true, haveVipPrice: n % 2 === 0, ...ofSome(n) })
 priceTypes.SL_SUPPLIER_POINT_CHANGE!.example = n => ({
   supplierId: suppliers[0]!.id,
   merchantName: organisations[0]!.name,

@@ -171,6 +171,9 @@ test('one document for several kinds of price shows and warns of those that were
   expect(page.state).toBe('2')
   const again = await open('changePrice', { id: page.selectId })
   expect(again.form).toMatchObject({ haveVipPrice: true, haveSalePrice: false })
+  // their values go out with the line, but are not what the document changes
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([page.state, (await lookUp(page.voucherType)).price]).toEqual(['3', 5.7])
 })
 
 test('organisations: chosen ones are sent, locked by the lines, and decide which rates show', async () => {
