@@ -132,7 +132,8 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
   const choice = popup.choices().find(({ label }) => label === '供应商')
   const [, asked] = await Promise.all([choice?.pick?.(), answer(SelectSupplier, supplier)])
   expect(asked).toMatchObject({ orgRange: 2, goodId: '1001' })
-  await popup.changeValue('enter')
+  // emptied, his price comes back
+  await typeInto(popup, 'purchasePrice', '', 'enter')
   expect(page.tableData).toMatchObject([{ purchasePrice: 9, oldPurchasePrice: 4.2, supplierId: '2003' }])
   const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', '2'])
@@ -239,6 +240,16 @@ test('costs, and what a price earns, stay hidden from whom they are; the price i
   expect(shown()).toEqual([['4.28', '4.20', '4.14'], '（23%）', '5.00'])
   storage.setJson('info', { ...userInfo(), excludePrices: ['COST_PRICE', 'PURCHASE_PRICE'] })
   expect(shown()).toEqual([['--', '--', '--'], '（--）', '5.00'])
+
+  const several = await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/changePrice')
+  await several.init()
+  const cost = async (havePurchasePrice: boolean) => {
+    await several.apply({ header: { havePurchasePrice } })
+    const figure = (await priced(several)).figures[0]
+    return [figure?.label, figure?.show(4.2), figure?.typed]
+  }
+  expect(await cost(false)).toEqual(['现进货价', '--', false])
+  expect(await cost(true)).toEqual(['现进货价（  4.20）', '4.20', true])
 })
 
 test('collections: chosen ones are changed by level, their own goods one by one, and missing ones go', async () => {

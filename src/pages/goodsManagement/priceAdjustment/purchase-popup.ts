@@ -1,7 +1,8 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
+import { hidesPrice, type PriceKind } from '@/common/session'
 import { type GoodsLine, keyOf, type VoucherSettings } from '@/common/voucher'
-import type { LineField, PopupChoice } from '@/documents/goods/line-popup'
+import type { PopupChoice } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { SelectSupplier } from '@/select-model'
 import { PricePopup, type PriceRow } from './price-popup'
@@ -20,28 +21,27 @@ export function exceeded(line: GoodsLine, settings: VoucherSettings): number | u
   return rise > 0 && old !== 0 && price > old && price > highest ? rise : undefined
 }
 
-/** The purchase price: typed where the settings let it be, and the goods is one that `may` be bought. */
+/**
+ * The purchase price: typed where the settings let it be, and the goods is one that `may` be bought. Where it only stands
+ * beside other prices, its `kind` can be hidden.
+ */
 export const purchase =
-  (may: (line: GoodsLine) => boolean = () => true): PriceRow =>
+  (may: (line: GoodsLine) => boolean = () => true, kind: PriceKind | null = null): PriceRow =>
   popup => {
     const { goodMsg: line, settings } = popup
-    const typed = may(line) && ruleFor(line, settings).typed
+    const typed = may(line) && ruleFor(line, settings).typed && !hidesPrice(kind)
     const label = typed ? `现进货价（  ${money(line.oldPurchasePrice)}）` : '现进货价'
-    return { key: 'purchasePrice', label, show: money, typed }
+    return { key: 'purchasePrice', label, show: money, typed, kind }
   }
 
 /** The popup of documents that change what goods cost, and from whom they are bought. */
 export class PurchasePopup extends PricePopup {
-  /** A supplier's own price may be any. */
-  private typedPrice = false
-
-  protected override recompute(changed: LineField): void {
-    super.recompute(changed)
-    if (changed === 'purchasePrice') this.typedPrice = true
-  }
+  /** The price that the line came with, or that its supplier brought: it may be any. */
+  private given = this.goodMsg.purchasePrice
 
   protected override refusal(): string | undefined {
-    const rise = this.typedPrice ? exceeded(this.goodMsg, this.settings) : undefined
+    const typed = toNumber(this.goodMsg.purchasePrice) !== toNumber(this.given)
+    const rise = typed ? exceeded(this.goodMsg, this.settings) : undefined
     if (rise === undefined) return undefined
     this.goodMsg.purchasePrice = this.goodMsg.oldPurchasePrice
     return `该商品的采购单价高于进货价调整比例${rise}%`
@@ -73,6 +73,6 @@ export class PurchasePopup extends PricePopup {
       supplierType,
       purchasePrice: purchasePrice ?? 0,
     })
-    this.typedPrice = false
+    this.given = this.goodMsg.purchasePrice
   }
 }

@@ -31,7 +31,8 @@ export default class ChangePrice extends PriceAdjustment {
     return ranges.filter(({ value }) => this.form[value as keyof VoucherHeader] === true)
   }
   get popupRows() {
-    return [purchase(buyable), ...this.range.flatMap(({ popup }) => popup)]
+    const kind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
+    return [purchase(buyable, kind), ...this.range.flatMap(({ popup }) => popup)]
   }
   protected get cardRows() {
     return this.range.flatMap(({ card }) => card)
