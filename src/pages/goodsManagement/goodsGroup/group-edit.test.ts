@@ -66,6 +66,12 @@ test('a group whose goods have prices of their own is made, and keeps its ladder
   await typeInto(popup, 'ladderPoint1', '150')
   await typeInto(popup, 'ladderPrice2', '3.5', 'enter')
   expect(page.tableData).toMatchObject([{ no: '100001', ladderPrice1: '4', ladderPrice2: '3.5', ladderPoint1: 100 }])
+  // a goods has its prices once, and one for each level, whenever that came into use
+  await page.confirmEdit({ ...page.tableData[0], ladderPrice1: '4.5' }, -1)
+  expect(page.tableData).toMatchObject([{ ladderPrice1: '4.5' }])
+  page.set({ hasLadder3: true, ladderCount3: '20' })
+  expect(await told()).toBe('云杉优选苏打饼干：请输入商品的阶梯价格3')
+  page.set({ hasLadder3: false })
 
   await page.saveGoods()
   const { content } = await $http.get<{ content: { id: string }[] }>('goods/goodsLadderGroups', { keyword: 'JH900' })

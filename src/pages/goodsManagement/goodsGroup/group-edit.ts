@@ -1,6 +1,6 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $http, type ResponseEnvelope, reading, settled } from '@/common/http'
-import { cleanDecimal, money, type Numeric, toNumber } from '@/common/number-format'
+import { cleanDecimal, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { flattenEnums, parseSettings } from '@/documents/editor/voucher-protocol'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -63,14 +63,7 @@ class LadderPopup extends PricePopup {
   }
 
   protected override refusal(): string | undefined {
-    const price = (level: Level) => toNumber(this.goodMsg[`ladderPrice${level}`])
-    const used = (this.page as GroupEdit).usedLevels
-    for (const [at, level] of used.entries()) {
-      const before = used[at - 1]
-      if (price(level) === 0) return `请输入商品的阶梯价格${level}`
-      if (before && price(level) >= price(before)) return `商品的阶梯价${level}要小于阶梯价${before}`
-    }
-    return undefined
+    return (this.page as GroupEdit).mispriced(this.goodMsg)
   }
 }
 
@@ -195,9 +188,16 @@ export class GroupEdit extends Behaviour implements PriceOwner {
       popup => ({ ...value(`ladderPoint${at}`, `阶梯扣率${at}`)(popup), show: rate => `${rate || 0}%` }),
     ])
   }
-  /** A goods' own price and rate at a level. */
-  worth(line: GoodsLine, level: Level): string {
-    return `${money(line[`ladderPrice${level}`])}\u00a0${money(line[`ladderPoint${level}`])}%`
+  /** What is wrong with a goods' own prices: it has one at each level in use, and they fall. */
+  mispriced(line: GoodsLine): string | undefined {
+    const price = (level: Level) => toNumber(line[`ladderPrice${level}`])
+    const used = this.usedLevels
+    for (const [at, level] of used.entries()) {
+      const before = used[at - 1]
+      if (price(level) === 0) return `请输入商品的阶梯价格${level}`
+      if (before && price(level) >= price(before)) return `商品的阶梯价${level}要小于阶梯价${before}`
+    }
+    return undefined
   }
 
   async toSelectGood(): Promise<void> {
@@ -223,7 +223,10 @@ export class GroupEdit extends Behaviour implements PriceOwner {
 
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const lines = [...this.tableData]
-    lines[index < 0 ? lines.length : index] = line
+    // a goods has its own prices once: who adds it again changes them
+    const again = this.isSingle ? lines.findIndex(other => other.goodsItemId === line.goodsItemId) : -1
+    const at = index < 0 ? again : index
+    lines[at < 0 ? lines.length : at] = line
     this.tableData = lines
     this.changed = true
     return true
@@ -247,7 +250,14 @@ export class GroupEdit extends Behaviour implements PriceOwner {
       [!this.isNew || this.chosenGroups.length > 0, '请选择该商品适用的门店分组'],
       [!this.isNew || this.usedLevels.length > 0, '至少选择一条阶梯价格'],
     ]
-    return this.slips[0]?.text ?? checks.find(([filled]) => !filled)?.[1]
+    return this.slips[0]?.text ?? checks.find(([filled]) => !filled)?.[1] ?? this.unpriced
+  }
+
+  /** A level that came into use after the goods were priced still lacks their prices. */
+  private get unpriced(): string | undefined {
+    if (!this.isNew || !this.isSingle) return undefined
+    const line = this.tableData.find(line => this.mispriced(line))
+    return line && `${line.name}：${this.mispriced(line)}`
   }
 
   async saveGoods(): Promise<void> {

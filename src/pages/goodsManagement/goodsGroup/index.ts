@@ -21,7 +21,8 @@ export default {
     optionField('集合类型', types, { name: 'type', folded: false }),
     optionField('单据状态', states),
   ],
-  states: [],
+  states: [{ value: 'DISABLED', text: '禁用', tone: 'danger' }],
+  stateHint: null,
   optionUrl: 'goods/goodsLadderGroups/optionData',
   setOptions({ content }) {
     const { groupTypes = [], state = [] } = (content ?? {}) as { groupTypes?: Option[]; state?: Option[] }

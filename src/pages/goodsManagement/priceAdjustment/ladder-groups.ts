@@ -1,4 +1,4 @@
-import { type Numeric, toNumber } from '@/common/number-format'
+import { money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { Option } from '@/select-model'
 
@@ -14,6 +14,8 @@ interface LadderType extends Option {
   text: string
   /** What a level begins at, and what it grants: a price, a discount, or what each goods says. */
   from: string
+  /** What a line's card calls it, where that is another word. */
+  onCard?: string
   grants: 'price' | 'discount' | 'own'
 }
 
@@ -21,7 +23,7 @@ export const ladderTypes: readonly LadderType[] = [
   { value: 'LADDER', text: '统一阶梯价格', from: '阶梯数量', grants: 'price' },
   { value: 'SINGLE_LADDER', text: '独立阶梯价格', from: '阶梯数量', grants: 'own' },
   { value: 'COUNT_LADDER', text: '件数阶梯折扣', from: '阶梯件数', grants: 'discount' },
-  { value: 'AMOUNT_LADDER', text: '金额阶梯折扣', from: '阶梯金额', grants: 'discount' },
+  { value: 'AMOUNT_LADDER', text: '金额阶梯折扣', from: '阶梯金额', onCard: '现阶梯金额', grants: 'discount' },
 ]
 export const ladderType = (key: unknown): LadderType =>
   ladderTypes.find(({ value }) => value === key) ?? (ladderTypes[3] as LadderType)
@@ -29,3 +31,7 @@ export const ladderType = (key: unknown): LadderType =>
 export type Level = 1 | 2 | 3
 /** The levels that the office works with: two where it doesn't say. */
 export const levelsOf = (count: unknown): Level[] => ([1, 2, 3] as const).slice(0, toNumber(count ?? 2))
+
+/** A goods' own price and rate at a level: "3.50 11.00%". */
+export const ownWorth = (line: GoodsLine, level: Level): string =>
+  `${money(line[`ladderPrice${level}`])}\u00a0${money(line[`ladderPoint${level}`])}%`
