@@ -83,11 +83,11 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return [this.type.text, `（${no}）`]
   }
   override moreFigures(line: GoodsLine) {
-    const { from, grants } = this.type
+    const { from, onCard = from, grants } = this.type
     const row = (caption: string, field: Adjusted, unit = '') =>
       [caption, `${money(line[former(field)])}${unit}`, `${money(line[field])}${unit}`] as const
     return this.shownLevels.flatMap(at => [
-      row(`${from}${at}`, `ladderCount${at}`),
+      row(`${onCard}${at}`, `ladderCount${at}`),
       ...(grants === 'price' ? [row(`阶梯价${at}`, `ladderPrice${at}`)] : []),
       ...(grants === 'discount' ? [row(`折扣率${at}：`, `ladderPrice${at}`, '%')] : []),
       ...(grants === 'own' ? [] : [row(`扣点率${at}：`, `ladderPoint${at}`, '%')]),
