@@ -144,6 +144,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
       label: '更新档案',
       field: 'updateGoods',
       must: true,
+      value: () => Boolean(this.form.updateGoods),
       options: [
         { text: '否', value: false },
         { text: '是', value: true },

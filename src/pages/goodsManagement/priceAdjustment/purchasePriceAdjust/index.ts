@@ -1,3 +1,15 @@
+import type { ListKind } from '@/documents/list/document-list'
+import { optionField } from '@/select-model/search-fields'
 import { priceList } from '../price-list'
 
-export default priceList('进货价调整单', 'PRICE_PURCHASE_PRICE')
+const list = priceList('进货价调整单', 'PRICE_PURCHASE_PRICE')
+
+/** Searched by number and state; the other fields unfold. */
+export default {
+  ...list,
+  fields: [
+    ...list.fields.map(field => ({ ...field, folded: field.key !== 'keyword' })),
+    optionField('单据状态', list.states ?? [], { folded: false }),
+  ],
+  stateHint: null,
+} satisfies ListKind
