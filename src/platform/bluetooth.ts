@@ -15,8 +15,11 @@ export interface BluetoothCentral {
   /** Switches to use; false when the user has Bluetooth off. */
   open(): Promise<boolean>
   close(): Promise<void>
-  /** Reports devices as they are found, until `stopDiscovery`. `services` are those that the app will want to use. */
-  discover(services: string[], found: (device: BluetoothDevice) => void): Promise<void>
+  /**
+   * Reports devices as they are found. True when more may come until `stopDiscovery`. `services` are those that the app
+   * will want to use.
+   */
+  discover(services: string[], found: (device: BluetoothDevice) => void): Promise<boolean>
   stopDiscovery(): Promise<void>
   connect(deviceId: string): Promise<void>
   disconnect(deviceId: string): Promise<void>
@@ -55,6 +58,7 @@ export const bluetooth: BluetoothCentral = {
     if (!known.has(device.id)) device.addEventListener('gattserverdisconnected', () => tellLinkChange(device.id, false))
     known.set(device.id, device)
     found({ deviceId: device.id, name: device.name ?? '' })
+    return false
   },
   async stopDiscovery() {},
   async connect(deviceId) {

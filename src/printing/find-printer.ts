@@ -33,12 +33,14 @@ export class FindPrinter extends Behaviour {
         return
       }
       this.searching = true
-      await bluetooth.discover([WHOLE_SERVICE], device => {
+      const goesOn = await bluetooth.discover([WHOLE_SERVICE], device => {
         if (device.name && !this.found.some(({ deviceId }) => deviceId === device.deviceId)) {
           this.found = [...this.found, device]
         }
       })
+      this.searching = goesOn && this.on
     } catch (error) {
+      this.on = false
       this.searching = false
       if (error instanceof NotHere && error.message) toast(error.message)
     }

@@ -49,6 +49,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
       clearTimeout(nothingFound)
       found({ deviceId: device.deviceId, name: localName ?? device.name ?? '' })
     })
+    return true
   },
   async stopDiscovery() {
     clearTimeout(nothingFound)
