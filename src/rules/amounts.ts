@@ -8,6 +8,10 @@ export const isSet = (value: unknown): boolean => value !== undefined && value !
 /** Whether a value was never given: a stored 0 was. */
 export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === ''
 
+/** How many there are, where that is known: not knowing is not none. */
+export const ifKnown = (count: unknown, show: (count: unknown) => string): string =>
+  isMissing(count) ? '--' : show(count)
+
 /** Whether a line has received a quantity, be it as a gift. */
 export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
 

@@ -18,7 +18,7 @@ import {
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { parseJson } from '@/platform/storage'
-import { isMissing, smallUnits } from '@/rules/amounts'
+import { ifKnown, smallUnits } from '@/rules/amounts'
 
 /** The editor in which a store asks its centre for something: to send goods, or to take them back. */
 export abstract class RequestEditMixin extends DocumentEditMixin {
@@ -175,8 +175,7 @@ export const requestChecks = (word: string): readonly Check[] => [
   ['warehouseId', `请选择${word}仓库`],
 ]
 
-/** How many there are, where that is known: not knowing is not none. */
-export const known = (count: unknown): string => (isMissing(count) ? '--' : money(count))
+export const known = (count: unknown): string => ifKnown(count, money)
 
 /** The popup in which the quantity is set, beside what the store has and what the centre can do. */
 export class RequestLine extends LinePopup<RequestEditMixin> {

@@ -17,7 +17,7 @@ import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { amount, ControlGoodMixin, type LineField, price, quantity } from '@/documents/goods/control-good'
 import { ask, open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { isMissing } from '@/rules/amounts'
+import { ifKnown } from '@/rules/amounts'
 import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
 
 /** One way of adjusting: what it does to the stock is the server's. */
@@ -49,9 +49,6 @@ const given = ({ price, amount, ...line }: GoodsLine): AdjustLine => ({ ...line,
 /** With these no more goes out than there is. */
 const OUTGOING = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT']
 
-/** How many there are, where that is known: not knowing is not none. */
-const known = (count: unknown): string => (isMissing(count) ? '--' : countFormat(count))
-
 class AdjustPopup extends ControlGoodMixin {
   readonly title = '设定调整商品'
   override readonly tapReplaces = true
@@ -65,7 +62,7 @@ class AdjustPopup extends ControlGoodMixin {
   }
   fields() {
     return [
-      { ...quantity('sysStockCount', '库存数量', false), show: known },
+      { ...quantity('sysStockCount', '库存数量', false), show: (count: unknown) => ifKnown(count, countFormat) },
       quantity('count', '调整数量'),
       price(true, 'price', '调整单价'),
       amount(true),
