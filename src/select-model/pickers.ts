@@ -3,6 +3,7 @@ import { amountFormat, money } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { definePicker, inState, named } from './picker'
 import type { BatchRow, EmployeeRow, LocationRow, NamedRow, OrganisationRow, SupplierRow, WarehouseRow } from './rows'
+import { defineTickPicker } from './tick-picker'
 
 interface Common {
   title?: string
@@ -48,6 +49,35 @@ export const SelectMerchant = definePicker(
       head: numbered(index, row.no, row.name),
       notes: [`${row.branchType?.text ?? ''}/${row.groupName ?? ''}`],
     }),
+  }),
+)
+
+/** The organisations that a document is for. */
+export const SelectOrganisations = defineTickPicker(
+  ({
+    url = 'organization/branchs/getOrganizations',
+    formSupplierId,
+    formWarehouseId,
+    query,
+    chosen,
+  }: {
+    url?: string
+    formSupplierId?: string
+    formWarehouseId?: string
+    /** Further search fields. */
+    query?: Parameters
+    chosen?: readonly OrganisationRow[]
+  }) => ({
+    title: '选择组织机构',
+    url,
+    query: { supplierId: formSupplierId, warehouseId: formWarehouseId, superiorOrg: 2, ...query },
+    fields: [{ key: 'keyword', placeholder: '请输入编号/名称' }],
+    preset: null,
+    many: true,
+    same: (row: OrganisationRow) => row.no || row.id,
+    chosen,
+    check: rows => (rows.length === 0 ? '请选择调价机构' : undefined),
+    totalLabel: '机构总数量：',
   }),
 )
 

@@ -1,9 +1,11 @@
+import { defineComponent, h } from 'vue'
 import { Behaviour, shallow } from '@/common/behaviour'
 import type { Parameters } from '@/common/http'
 import { PagedList, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { toast } from '@/platform/overlay'
 import { LOADING } from './picker'
+import TickSheet from './TickSheet.vue'
 
 export interface TickKind<Row> {
   title: string
@@ -85,4 +87,21 @@ export class TickPicker<Row> extends Behaviour {
     if (refusal) toast(refusal)
     return refusal ? undefined : rows
   }
+}
+
+/** Makes the component of a picker whose rows are told by name and number. It ends with the rows that were ticked. */
+export function defineTickPicker<Props extends object, Row extends { name?: string; no?: string }>(
+  kind: (given: Props) => TickKind<Row>,
+) {
+  const emits = { success: (_rows: Row[]) => true, close: () => true }
+  const text = ({ row: { name, no }, index }: { row: Row; index: number }) =>
+    `${index + 1}.${name ?? ''}${no ? ` (${no})` : ''}`
+  return defineComponent<Props, typeof emits>(
+    (_, { attrs, emit }) => {
+      const picker = new TickPicker(kind(attrs as Props))
+      const on = { onSuccess: (rows: Row[]) => emit('success', rows), onClose: () => emit('close') }
+      return () => h(TickSheet<Row>, { picker, ...on }, { default: text })
+    },
+    { inheritAttrs: false, emits },
+  )
 }

@@ -1,6 +1,7 @@
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { Option } from '@/select-model'
+import { defineTickPicker } from '@/select-model/tick-picker'
 
 /** Goods that share a ladder: from a quantity, a number of pieces or an amount on they cost less. */
 export interface LadderGroup extends GoodsLine {
@@ -35,3 +36,20 @@ export const levelsOf = (count: unknown): Level[] => ([1, 2, 3] as const).slice(
 /** A goods' own price and rate at a level: "3.50 11.00%". */
 export const ownWorth = (line: GoodsLine, level: Level): string =>
   `${money(line[`ladderPrice${level}`])}\u00a0${money(line[`ladderPoint${level}`])}%`
+
+/** Lets the user tick groups of one type; `chosen` are those that the document has. */
+export const SelectGroups = defineTickPicker(
+  ({ type, orgId, chosen }: { type?: string; orgId?: string; chosen: readonly LadderGroup[] }) => ({
+    title: '选择商品集合',
+    url: 'goods/goodsLadderGroups/selectLadderGroups',
+    pageNames: ['pageNumber', 'pageSize'],
+    query: { orgId, type },
+    fields: [{ key: 'keyword', placeholder: '请输入编号/名称' }],
+    preset: null,
+    many: true,
+    same: (row: LadderGroup) => String(row.id),
+    chosen,
+    check: rows => (rows.length === 0 ? '请选择阶梯集合' : undefined),
+    totalLabel: '集合总数量：',
+  }),
+)

@@ -7,8 +7,7 @@ import { date, type HeaderRow, oneOf, remark } from '@/documents/editor/header-r
 import { offerSync } from '@/documents/sync/offer-sync'
 import { ask, open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import type { OrganisationRow } from '@/select-model'
-import SelectOrganisations from '@/select-model/SelectOrganisations.vue'
+import { type OrganisationRow, SelectOrganisations } from '@/select-model'
 import { type Adjusted, former, modes } from './adjusted'
 import { PricePopup, type PriceRow } from './price-popup'
 

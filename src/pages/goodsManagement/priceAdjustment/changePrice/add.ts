@@ -5,8 +5,7 @@ import { open } from '@/platform/dialogs'
 import { type Adjusted, levels } from '../adjusted'
 import { PriceAdjustment } from '../price-edit'
 import { PurchasePopup, purchase } from '../purchase-popup'
-import { type Range, ranges } from './ranges'
-import SelectOrange from './SelectOrange.vue'
+import { type Range, ranges, SelectOrange } from './ranges'
 
 const buyable = ({ goodsType, sellWay }: GoodsLine) =>
   keyOf(goodsType) !== 'COMBINATION' && !['JOINT_VENTURE', 'LEASE'].includes(keyOf(sellWay))

@@ -1,3 +1,4 @@
+import { defineTickPicker } from '@/select-model/tick-picker'
 import type { Adjusted } from '../adjusted'
 import { belowCost, type CardPrice, type Doubt, freeOfCharge, freeOfCost, memberPrices } from '../price-edit'
 import { changed, levelFrom, type PriceRow, plain, priced, rate } from '../price-popup'
@@ -86,3 +87,15 @@ export const ranges: readonly Range[] = [
     card: three(at => [`会员价${at === 1 ? '' : at}积分：`, member('vipPoint', at)] as const),
   },
 ]
+
+/** Lets the user tick what a document changes. */
+export const SelectOrange = defineTickPicker(({ chosen }: { chosen: readonly Range[] }) => ({
+  title: '选择调价范围',
+  rows: ranges,
+  fields: [],
+  preset: null,
+  many: true,
+  same: (row: Range) => row.value,
+  chosen,
+  check: rows => (rows.length === 0 ? '请选择调价范围' : undefined),
+}))

@@ -5,10 +5,9 @@ import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
 import { type Adjusted, former, levels } from '../adjusted'
-import { type LadderGroup, type Level, ladderType, ladderTypes, levelsOf } from '../ladder-groups'
+import { type LadderGroup, type Level, ladderType, ladderTypes, levelsOf, SelectGroups } from '../ladder-groups'
 import { PriceAdjustment } from '../price-edit'
 import { changed, levelFrom, PricePopup, type PriceRow, percent } from '../price-popup'
-import SelectGroups from './SelectGroups.vue'
 import SortIndex from './SortIndex.vue'
 
 const laddered: readonly Adjusted[] = [
