@@ -1,6 +1,5 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
-import { pollTask } from '@/common/poll-task'
 import type { PriceKind } from '@/common/session'
 import type {
   Action,
@@ -17,8 +16,8 @@ import type {
   VoucherSettings,
 } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
-import AuditOrder from '@/documents/audit/AuditOrder.vue'
-import { ask, open, openDialog } from '@/platform/dialogs'
+import { ServerTask } from '@/documents/audit/server-task'
+import { ask, open } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { masked, toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
@@ -29,12 +28,6 @@ export type SaveReply = ResponseEnvelope<{
   exceptionDetails?: Record<string, unknown>
   asyncTaskId?: string
 }>
-
-/** A server task whose outcome is not known yet. Until it is, the document is neither changed nor sent again. */
-interface RunningTask {
-  progress: { time: number }
-  dialog: { close(): void } | undefined
-}
 
 /** What every screen of a function knows of its documents; the function's list tells it. */
 export interface Family {
@@ -87,7 +80,8 @@ export abstract class VoucherProtocol extends Behaviour {
   /** The user has entered something that no save has taken yet. */
   unsaved = false
   submitLoading = false
-  task: RunningTask | undefined
+  /** A server task whose outcome is not known yet. Until it is, the document is neither changed nor sent again. */
+  task: ServerTask | undefined
 
   form: VoucherHeader = {}
   tableData: readonly GoodsLine[] = shallow([])
@@ -168,7 +162,7 @@ export abstract class VoucherProtocol extends Behaviour {
 
   /** Whether the user may change the goods now. While a task runs, its dialog tells him why not. */
   protected mayEdit(): boolean {
-    if (this.task) this.showTask(this.task)
+    this.task?.show()
     return !this.readonly
   }
 
@@ -235,7 +229,7 @@ export abstract class VoucherProtocol extends Behaviour {
 
   /** Whether a save or audit may start now. A running task shows its dialog again instead. */
   protected maySubmit(): boolean {
-    if (this.task) this.showTask(this.task)
+    this.task?.show()
     return !this.submitLoading && !this.task && this.loading === 'done'
   }
 
@@ -357,32 +351,12 @@ export abstract class VoucherProtocol extends Behaviour {
 
   /** Waits for a task; `own` is false for one that somebody else started and this user only watches. */
   private async followTask(taskId: string, action: Action, own = true): Promise<boolean> {
-    this.task = { progress: { time: 1 }, dialog: undefined }
-    const task = this.task
-    this.showTask(task)
-    const progress = await pollTask<TaskProgress>({
-      tick: () => {
-        task.progress.time++
-        return !this.left
-      },
-      ask: () => $http.get<TaskProgress>('system/redisTask/fetchTaskProcess', { taskId }),
-      ended: progress => progress.code !== 1,
-    })
+    this.task = new ServerTask(taskId)
+    const progress = await this.task.outcome(() => !this.left)
     if (this.left) return false
-    task.dialog?.close()
     this.task = undefined
     this.endedTask = taskId
-    if (progress?.msg) toast(progress.msg)
     return this.auditClose(progress, action, own)
-  }
-
-  private showTask(task: RunningTask): void {
-    if (task.dialog) return
-    const { answer, close } = openDialog(AuditOrder, { progress: task.progress })
-    task.dialog = { close }
-    void answer.then(() => {
-      task.dialog = undefined
-    })
   }
 
   /** The end of a task; true when it carried the document on. */

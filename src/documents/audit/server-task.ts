@@ -1,0 +1,43 @@
+import { Behaviour } from '@/common/behaviour'
+import { $http } from '@/common/http'
+import { pollTask } from '@/common/poll-task'
+import type { TaskProgress } from '@/common/voucher'
+import { openDialog } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import AuditOrder from './AuditOrder.vue'
+
+/** Work that the server has begun on a record. Its dialog covers the screen; closing it only hides it. */
+export class ServerTask extends Behaviour {
+  time = 1
+  private dialog: { close(): void } | undefined
+
+  constructor(readonly id: string) {
+    super()
+    this.show()
+  }
+
+  show(): void {
+    if (this.dialog) return
+    const { answer, close } = openDialog(AuditOrder, { progress: this })
+    this.dialog = { close }
+    void answer.then(() => {
+      this.dialog = undefined
+    })
+  }
+
+  /** Waits for the outcome; nothing when none is to be had, or when nobody waits for it any more. */
+  async outcome(awaited: () => boolean): Promise<TaskProgress | undefined> {
+    const progress = await pollTask<TaskProgress>({
+      tick: () => {
+        this.time++
+        return awaited()
+      },
+      ask: () => $http.get<TaskProgress>('system/redisTask/fetchTaskProcess', { taskId: this.id }),
+      ended: progress => progress.code !== 1,
+    })
+    if (!awaited()) return undefined
+    this.dialog?.close()
+    if (progress?.msg) toast(progress.msg)
+    return progress
+  }
+}
