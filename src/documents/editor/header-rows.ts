@@ -19,52 +19,15 @@ import {
   type WarehouseRow,
 } from '@/select-model'
 import type { Change, DocumentEditMixin } from './document-edit'
+import type { FormRow } from './form-row'
 import SelectExpense from './SelectExpense.vue'
 
 type Page = DocumentEditMixin
 type Field = keyof VoucherHeader
 
 /** One row of a document's header. */
-export interface HeaderRow {
-  label: string
+export interface HeaderRow extends FormRow<Page, Change> {
   field: Field
-  /** A text, a number, a date or the attachments are entered in the row itself; any other row lets the user choose. */
-  type?: 'ipt' | 'num' | 'time' | 'file'
-  /** Its caption is drawn in the theme colour. */
-  must?: boolean
-  /** Shown as an amount. */
-  hasNum?: boolean
-  /** What it shows, where that isn't the header's field. */
-  value?: (page: Page) => unknown
-  /** What stands beside the value. */
-  mark?: (page: Page) => string
-  /** What stands in place of a missing value, where that isn't the user's to choose. */
-  hint?: string
-  /** A few values to choose among in the row itself; one that is off can't be chosen. */
-  options?: readonly HeaderOption[]
-  /** What stands beneath the row, line by line. */
-  notes?: (page: Page) => readonly string[]
-  /** Takes what is entered, where that isn't the header's field at once. */
-  write?: (page: Page, value: unknown) => void
-  /** Buttons behind a field; Enter does what the first one does. */
-  buttons?: readonly FieldButton[]
-  shown?: (page: Page) => boolean
-  enabled?: (page: Page) => boolean
-  /** Lets the user choose and says what the choice changes. */
-  pick?: (page: Page) => Promise<Change | undefined>
-}
-
-export interface HeaderOption {
-  text: string
-  value: unknown
-  off?: boolean
-}
-
-interface FieldButton {
-  icon: string
-  label: string
-  shown?: (page: Page) => boolean
-  run: (page: Page) => unknown
 }
 
 export const ASK_ORGANISATION = '切换组织机构会清空单据明细，是否确认切换？'

@@ -62,6 +62,7 @@ export default class PickUp extends DocumentEditMixin {
     write: (_, text) => {
       this.typed = String(text)
     },
+    entered: () => this.find(),
     buttons: [
       { icon: 'iconsousuo', label: '查询核销码', run: () => this.find() },
       { icon: 'iconsaoma', label: '扫描核销码', run: () => this.scanTakeCode() },

@@ -1,0 +1,54 @@
+import type { PriceKind } from '@/common/session'
+
+/** One row of a document's header or of a record's form, drawn for the page that it belongs to. */
+export interface FormRow<Page, Chosen = unknown> {
+  label: string
+  field: string
+  /** A text, a number, a date or the attachments are entered in the row itself; any other row lets the user choose. */
+  type?: 'ipt' | 'num' | 'time' | 'file'
+  /** Its caption is drawn in the theme colour. */
+  must?: boolean
+  /** Shown as an amount. */
+  hasNum?: boolean
+  /** So many decimals can be typed; 4 when not given. */
+  decimals?: number
+  /** So many characters can be typed. */
+  max?: number
+  /** The kind of the price that it shows: who may not see it finds no field either. */
+  kind?: PriceKind
+  /** What it shows, where that isn't the page's field. */
+  value?: (page: Page) => unknown
+  /** What stands beside the value. */
+  mark?: (page: Page) => string
+  /** What stands in place of a missing value, where that isn't the usual prompt. */
+  hint?: string
+  /** A few values to choose among in the row itself; one that is off can't be chosen. */
+  options?: readonly RowOption[]
+  /** What stands beneath the row, line by line. */
+  notes?: (page: Page) => readonly string[]
+  /** Takes what is entered, where that isn't the page's field at once. */
+  write?: (page: Page, value: unknown) => void
+  /** Follows once the user has changed a typed value and gone on. */
+  left?: (page: Page) => unknown
+  /** What Enter does in the row's field, besides leaving it. */
+  entered?: (page: Page) => unknown
+  /** Buttons behind a field. */
+  buttons?: readonly RowButton<Page>[]
+  shown?: (page: Page) => boolean
+  enabled?: (page: Page) => boolean
+  /** Lets the user choose and says what the choice changes. */
+  pick?: (page: Page) => Promise<Chosen | undefined>
+}
+
+export interface RowOption {
+  text: string
+  value: unknown
+  off?: boolean
+}
+
+interface RowButton<Page> {
+  icon: string
+  label: string
+  shown?: (page: Page) => boolean
+  run: (page: Page) => unknown
+}

@@ -1,0 +1,184 @@
+import { Behaviour } from '@/common/behaviour'
+import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
+import type { ServerTask } from '@/documents/audit/server-task'
+import type { FormRow } from '@/documents/editor/form-row'
+import { ask } from '@/platform/dialogs'
+import { back, type Screen } from '@/platform/navigation'
+import { masked, toast } from '@/platform/overlay'
+
+/** What the server sends for a record's form: the record, or the defaults of a new one. */
+export interface RecordReply<Form> {
+  formData?: Form
+  optionData?: Record<string, unknown>
+  settings?: Record<string, unknown>
+}
+
+export interface FormSection<Page> {
+  title?: string
+  /** What stands behind the title. */
+  note?: string
+  rows: readonly FormRow<Page>[]
+  /** What stands beneath the rows. */
+  foot?: string
+}
+
+/** One view of a form: rows, or the slot of its name, which draws itself. */
+export interface FormTab<Page> {
+  text: string
+  sections?: readonly FormSection<Page>[]
+}
+
+/** Why a record can't be saved, and the field to mend. */
+export type Refusal = string | readonly [message: string, field: string]
+
+/**
+ * A record of master data in its form: loaded, changed field by field, checked, sent as a whole, and left. Whatever the
+ * server sent with it and the form doesn't show goes back as it came.
+ */
+export abstract class RecordEdit<Form extends object> extends Behaviour {
+  /** The records' address; a new one is made at "create", a stored one changed at its id and "update". */
+  protected abstract readonly path: string
+
+  /** The views of the form; a form of one view shows no bar for them. */
+  abstract readonly tabs: readonly FormTab<this>[]
+  /** The view shown. */
+  tabIndex = 0
+  /** The field that the user is led to. */
+  pointed = ''
+
+  form = {} as Form
+  loading: 'running' | 'done' | 'failed' = 'running'
+  /** The user has entered something that no save has taken yet. */
+  unsaved = false
+  /** The server still works on the save: nothing more can be changed or sent. */
+  task: ServerTask | undefined
+  /** Whether a new record was stored is not known. */
+  private unconfirmed = false
+  private saving = false
+  protected left = false
+
+  /** The stored record's id; empty for a new one. */
+  readonly selectId: string
+  /** Opened to view only. */
+  readonly show: boolean
+
+  constructor(screen: Pick<Screen, 'query' | 'onLeave'>) {
+    super()
+    this.selectId = screen.query.id ?? ''
+    this.show = Boolean(screen.query.show || screen.query.isEdit)
+    screen.onLeave.add(() => {
+      this.left = true
+    })
+  }
+
+  get isNew(): boolean {
+    return this.selectId === ''
+  }
+  get readonly(): boolean {
+    return this.show || this.loading !== 'done' || this.task !== undefined
+  }
+  protected get address(): string {
+    return this.isNew ? `${this.path}/create` : `${this.path}/${encodeURIComponent(this.selectId)}/update`
+  }
+
+  async getData(): Promise<void> {
+    this.loading = 'running'
+    const reply = await reading('加载中', () => $http.get<RecordReply<Form>>(this.address))
+    const content = reply?.status === 2000 ? reply.content : undefined
+    if (content?.formData) {
+      this.take(content)
+      this.loading = 'done'
+      return
+    }
+    this.loading = 'failed'
+    if (reply) toast((reply.status !== 2000 && reply.message) || '加载失败')
+  }
+
+  /** Fills the form from what has been loaded. */
+  protected abstract take(content: RecordReply<Form>): void
+
+  set(fields: Partial<Form>): void {
+    Object.assign(this.form, fields)
+    this.unsaved = true
+  }
+
+  /** Takes what was entered in a row. */
+  enter(row: FormRow<this>, value: unknown): void {
+    if (row.write) row.write(this, value)
+    else this.set({ [row.field]: value } as Partial<Form>)
+  }
+
+  /** Lets the user choose a row's value. */
+  async selectDkRow(row: FormRow<this>): Promise<void> {
+    const chosen = this.readonly ? undefined : await row.pick?.(this)
+    if (chosen) this.set(chosen as Partial<Form>)
+  }
+
+  // ---- saving ----
+
+  /** What keeps the record from being saved. */
+  protected refusal(): Refusal | undefined {
+    return undefined
+  }
+  /** Says what is wrong, and shows the field to mend wherever it is. */
+  protected refuse(refusal: Refusal): void {
+    const [message, field] = typeof refusal === 'string' ? [refusal, ''] : refusal
+    toast(message, 3000)
+    const at = this.tabs.findIndex(({ sections = [] }) =>
+      sections.some(({ rows }) => rows.some(row => row.field === field)),
+    )
+    if (at >= 0) Object.assign(this, { tabIndex: at, pointed: field })
+  }
+  /** Questions about a record that may be saved. */
+  protected async agrees(): Promise<boolean> {
+    return true
+  }
+  /** What is sent. */
+  protected body(): Parameters {
+    return { ...(this.form as Parameters) }
+  }
+  protected send(body: Parameters): Promise<ResponseEnvelope> {
+    return this.isNew ? $http.postJSON(this.address, body) : $http.putJSON(this.address, body)
+  }
+
+  async save(): Promise<void> {
+    this.task?.show()
+    if (this.saving || this.readonly) return
+    this.saving = true
+    try {
+      const refusal = this.refusal()
+      if (refusal) this.refuse(refusal)
+      else if (await this.agrees()) await this.confirmSave()
+    } finally {
+      this.saving = false
+    }
+  }
+
+  /** Sends the record. What was entered stays on the screen until the server has taken it. */
+  protected async confirmSave(): Promise<void> {
+    const again = '上次保存没有收到结果，可能已经生成。是否再次保存?'
+    if (this.unconfirmed && !(await ask(again))) return
+    const reply = await settled(masked('加载中...', () => this.send(this.body())))
+    if (this.left) return
+    this.unconfirmed = this.isNew && reply?.status === undefined
+    if (reply?.status === 2000 || reply?.success) await this.accepted(reply)
+    else if (reply) toast(reply.message || '保存失败', 3000)
+  }
+
+  /** The server has taken the record. */
+  protected async accepted(_reply: ResponseEnvelope): Promise<void> {
+    toast('保存成功', 3000)
+    this.leave()
+  }
+
+  // ---- leaving ----
+
+  protected leave(): void {
+    this.unsaved = false
+    back()
+  }
+
+  async goBack(): Promise<void> {
+    if (!this.unsaved || this.show || (await ask('是否确认返回?若没有保存则数据会被清空'))) this.leave()
+  }
+}
