@@ -23,6 +23,7 @@ export const icons: Record<string, string> = {
   iconshanchu: 'trash',
   icondingdan: 'file-text',
   iconlanya: 'bluetooth',
+  iconpaizhao: 'camera',
 
   // the menu screen and its tabs
   icontongjibaobiao: 'chart-bar',

@@ -10,18 +10,27 @@ export async function fetchPicture(address: string): Promise<Blob> {
   })
 }
 
+const pick = ({ multiple = false, capture = '' } = {}): Promise<File[]> =>
+  new Promise(resolve => {
+    const input = document.createElement('input')
+    Object.assign(input, { type: 'file', accept: 'image/*', multiple, capture })
+    input.onchange = () => resolve([...(input.files ?? [])])
+    input.oncancel = () => resolve([])
+    input.click()
+  })
+
 /** The phone's pictures. A browser has a file window in place of the album, and its folder of downloads. */
 export const pictures = {
   /** Lets the user take or choose a picture; nothing when he cancels. */
-  choose(): Promise<File | undefined> {
-    return new Promise(resolve => {
-      const input = document.createElement('input')
-      input.type = 'file'
-      input.accept = 'image/*'
-      input.onchange = () => resolve(input.files?.[0])
-      input.oncancel = () => resolve(undefined)
-      input.click()
-    })
+  async choose(): Promise<File | undefined> {
+    return (await pick({}))[0]
+  },
+  /** Lets the user choose some pictures of the album. */
+  async chooseSeveral(most: number): Promise<File[]> {
+    return (await pick({ multiple: true })).slice(0, most)
+  },
+  async take(): Promise<File | undefined> {
+    return (await pick({ capture: 'environment' }))[0]
   },
 
   /** Fetches the picture at an address and puts it into the album. Rejects when it isn't there or is no picture. */

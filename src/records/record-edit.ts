@@ -29,7 +29,7 @@ export interface FormTab<Page> {
 }
 
 /** Why a record can't be saved, and the field to mend. */
-export type Refusal = string | readonly [message: string, field: string]
+export type Refusal = readonly [message: string, field?: string]
 
 /**
  * A record of master data in its form: loaded, changed field by field, checked, sent as a whole, and left. Whatever the
@@ -40,7 +40,7 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
   protected abstract readonly path: string
 
   /** The views of the form; a form of one view shows no bar for them. */
-  abstract readonly tabs: readonly FormTab<this>[]
+  abstract readonly tabs: readonly FormTab<never>[]
   /** The view shown. */
   tabIndex = 0
   /** The field that the user is led to. */
@@ -121,8 +121,7 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
     return undefined
   }
   /** Says what is wrong, and shows the field to mend wherever it is. */
-  protected refuse(refusal: Refusal): void {
-    const [message, field] = typeof refusal === 'string' ? [refusal, ''] : refusal
+  protected refuse([message, field]: Refusal): void {
     toast(message, 3000)
     const at = this.tabs.findIndex(({ sections = [] }) =>
       sections.some(({ rows }) => rows.some(row => row.field === field)),
@@ -141,7 +140,7 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
     return this.isNew ? $http.postJSON(this.address, body) : $http.putJSON(this.address, body)
   }
 
-  async save(): Promise<void> {
+  async saveGoods(): Promise<void> {
     this.task?.show()
     if (this.saving || this.readonly) return
     this.saving = true

@@ -11,7 +11,7 @@ const kinds = [
 
 export type PriceField = (typeof kinds)[number]['fields'][number] | 'purchasePrice' | 'wxPrice' | 'lowestPrice'
 export type Prices = Partial<Record<PriceField, Numeric>>
-type Rates = Partial<Record<(typeof kinds)[number]['rate'], unknown>>
+export type Rates = Partial<Record<(typeof kinds)[number]['rate'], unknown>>
 
 /** The levels of the kind of price that a field is the first level of. */
 export const levelsOf = (first: PriceField): readonly PriceField[] =>
@@ -46,7 +46,7 @@ export function pricesFromRetail(prices: Prices, rates: Rates): Prices {
 }
 
 /** What a price earns, in percent: of itself, or else of the purchase price. */
-export function earned(price: Numeric, purchasePrice: Numeric, ofPrice: boolean): number {
-  const rate = $calculate.chu($calculate.jian(price, purchasePrice), ofPrice ? price : purchasePrice)
-  return Number.isFinite(rate) ? rate * 100 : 0
-}
+export const earned = (price: Numeric, purchasePrice: Numeric, ofPrice: boolean): number =>
+  toNumber(
+    $calculate.chu($calculate.cheng($calculate.jian(price, purchasePrice), 100), ofPrice ? price : purchasePrice),
+  )

@@ -4,8 +4,8 @@ import type { PriceKind } from '@/common/session'
 export interface FormRow<Page, Chosen = unknown> {
   label: string
   field: string
-  /** A text, a number, a date or the attachments are entered in the row itself; any other row lets the user choose. */
-  type?: 'ipt' | 'num' | 'time' | 'file'
+  /** A text, a number, a date, a colour or the attachments are entered in the row itself; any other row lets the user choose. */
+  type?: 'ipt' | 'num' | 'time' | 'file' | 'colour'
   /** Its caption is drawn in the theme colour. */
   must?: boolean
   /** Shown as an amount. */
@@ -26,6 +26,8 @@ export interface FormRow<Page, Chosen = unknown> {
   options?: readonly RowOption[]
   /** What stands beneath the row, line by line. */
   notes?: (page: Page) => readonly string[]
+  /** What is wrong with the value. */
+  slip?: (page: Page) => string | undefined
   /** Takes what is entered, where that isn't the page's field at once. */
   write?: (page: Page, value: unknown) => void
   /** Follows once the user has changed a typed value and gone on. */

@@ -86,6 +86,8 @@ export interface ListKind extends Family {
   buttons?: readonly RowButton[]
   /** Stands above the totals, at the foot of the list or, with `totalsFirst`, before it; null where rows aren't counted. */
   counter?: string | null
+  /** The rows are counted as the server counts them, not as they have been loaded. */
+  countsAll?: boolean
   totalsFirst?: boolean
   /** What a card begins and ends with, where that isn't the document's number and its times. */
   head?: (row: DocumentRow) => string
@@ -125,7 +127,7 @@ export interface ListKind extends Family {
 
   /** A list that is asked for, or answers, in a way of its own. */
   fetchPage?: (page: number, size: number, query: Parameters) => Promise<PageReply<DocumentRow>>
-  /** Deletes a row in a way of its own. */
+  /** Deletes a row in a way of its own; the server says what became of it. */
   remove?: (row: DocumentRow) => Promise<ResponseEnvelope>
 }
 
@@ -204,17 +206,22 @@ export class DocumentListMixin extends Behaviour {
   }
 
   get totals(): { label: string; text: string }[] {
-    const { rows, sums } = this.list
-    const { totals = [countTotal(), amountTotal()], priceKind, counter = '单据条数' } = this.kind
+    const { rows, sums, total: all } = this.list
+    const { totals = [countTotal(), amountTotal()], priceKind, counter = '单据条数', countsAll } = this.kind
     const total = (key: string) => (sums ? sums[key] : sum(rows, row => toNumber(row[key])))
     return [
-      ...(counter ? [{ label: counter, text: String(rows.length) }] : []),
+      ...(counter ? [{ label: counter, text: String(countsAll ? all : rows.length) }] : []),
       ...totals.map(({ label, key, show }) => ({ label, text: show(total(key), priceKind) })),
     ]
   }
 
   private get editor(): string {
     return this.screen.path.replace(/[^/]*$/, 'add')
+  }
+
+  /** Opens another screen of the function for a row. */
+  openBeside(path: string, id: string): void {
+    void push(`${this.screen.path.replace(/[^/]*$/, path)}?id=${encodeURIComponent(id)}`)
   }
 
   private openEditor(query: string): void {
@@ -255,7 +262,7 @@ export class DocumentListMixin extends Behaviour {
     const reply = await masked('加载中', () => settled(request()))
     const refused = reply?.status !== undefined && Number(reply.status) !== 2000
     if (refused) toast(reply?.message || '删除失败')
-    else if (reply?.status !== undefined) toast('删除成功')
+    else if (reply?.status !== undefined) toast((remove && reply.message) || '删除成功')
     // without a word of the server's the list itself tells whether the document is gone
     if (!refused) await this.list.reload()
   }

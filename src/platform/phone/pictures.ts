@@ -1,4 +1,4 @@
-import { Camera, CameraResultType } from '@capacitor/camera'
+import { Camera, CameraResultType, CameraSource, type Photo } from '@capacitor/camera'
 import { Capacitor } from '@capacitor/core'
 import { Media } from '@capacitor-community/media'
 import { NotHere } from '../not-here'
@@ -15,28 +15,47 @@ async function album(): Promise<string | undefined> {
   return `${(await Media.getAlbumsPath()).path}/${ALBUM}`
 }
 
-export const phonePictures: typeof pictures = {
-  async choose() {
-    try {
-      // large enough to read a delivery note by, small enough to be sent from a warehouse
-      const { webPath, format } = await Camera.getPhoto({
+/** Large enough to read a delivery note by, small enough to be sent from a warehouse. */
+const size = { width: 2560, height: 2560, quality: 85 }
+
+async function read({ webPath, format }: Pick<Photo, 'webPath' | 'format'>): Promise<File> {
+  const picture = await (await fetch(String(webPath))).blob()
+  // Latin letters only: the phone's uploads lose all others
+  const name = `IMG_${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}.${format}`
+  return new File([picture], name, { type: picture.type || `image/${format}` })
+}
+
+/** What the camera or the album gives; nothing when the user cancels. */
+async function unlessCancelled<T>(photos: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await photos()
+  } catch (error) {
+    if (/cancel/i.test(String(error))) return undefined
+    throw /denied/i.test(String(error)) ? new NotHere('无法使用相机') : error
+  }
+}
+
+const photo = (source: CameraSource) =>
+  unlessCancelled(async () =>
+    read(
+      await Camera.getPhoto({
+        ...size,
+        source,
         resultType: CameraResultType.Uri,
-        width: 2560,
-        height: 2560,
-        quality: 85,
         promptLabelHeader: '上传附件',
         promptLabelPhoto: '从相册选择',
         promptLabelPicture: '拍照',
         promptLabelCancel: '取消',
-      })
-      const picture = await (await fetch(String(webPath))).blob()
-      // Latin letters only: the phone's uploads lose all others
-      const name = `IMG_${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}.${format}`
-      return new File([picture], name, { type: picture.type || `image/${format}` })
-    } catch (error) {
-      if (/cancel/i.test(String(error))) return undefined
-      throw /denied/i.test(String(error)) ? new NotHere('无法使用相机') : error
-    }
+      }),
+    ),
+  )
+
+export const phonePictures: typeof pictures = {
+  choose: () => photo(CameraSource.Prompt),
+  take: () => photo(CameraSource.Camera),
+  async chooseSeveral(limit) {
+    const chosen = await unlessCancelled(() => Camera.pickImages({ ...size, limit }))
+    return Promise.all((chosen?.photos ?? []).slice(0, limit).map(read))
   },
 
   async save(address, name) {

@@ -33,6 +33,10 @@ async function open(id = ''): Promise<GroupEdit> {
   await page.getData()
   return page
 }
+const pickType = async (page: GroupEdit) => {
+  const rows = page.tabs[0]?.sections?.[0]?.rows ?? []
+  await page.selectDkRow(rows.find(({ field }) => field === 'typeText')!)
+}
 const goods = async (code: string) =>
   (await $http.get<{ content: GoodsLine[] }>('goods/goods/selectGoods', { word: code })).content!.content[0]!
 
@@ -44,7 +48,7 @@ test('a group whose goods have prices of their own is made, and keeps its ladder
   }
   expect(await told()).toBe('请输入集合编号')
   page.set({ no: 'JH900', name: '春节饼干' })
-  await Promise.all([page.pickType(), answer(SelectCustomer, { key: 'SINGLE_LADDER', text: '独立阶梯价格' })])
+  await Promise.all([pickType(page), answer(SelectCustomer, { key: 'SINGLE_LADDER', text: '独立阶梯价格' })])
   expect(await told()).toBe('请选择该商品适用的门店分组')
   page.tickGroup('1')
   expect(await told()).toBe('至少选择一条阶梯价格')
@@ -87,7 +91,7 @@ test('another type empties what belonged to the first, after a question', async 
   page.tableData = [await goods('100001')]
   page.set({ ladderCount1: 5, hasLadder1: true })
   const change = () =>
-    Promise.all([page.pickType(), answer(SelectCustomer, { key: 'COUNT_LADDER', text: '件数阶梯价格' })])
+    Promise.all([pickType(page), answer(SelectCustomer, { key: 'COUNT_LADDER', text: '件数阶梯价格' })])
   const [, question] = await Promise.all([change(), say(false)])
   expect([question, page.tableData.length]).toEqual(['切换集合类型将清空集合档案明细,是否继续?', 1])
   await Promise.all([change(), say(true)])

@@ -1,26 +1,19 @@
-import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { shallow } from '@/common/behaviour'
+import type { Parameters } from '@/common/http'
 import { cleanDecimal, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { flattenEnums, parseSettings } from '@/documents/editor/voucher-protocol'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { ask, open } from '@/platform/dialogs'
-import { back, type Screen } from '@/platform/navigation'
-import { masked, moved, toast } from '@/platform/overlay'
+import { moved, toast } from '@/platform/overlay'
+import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import { type Option, SelectCustomer, SelectGoods } from '@/select-model'
 import { levels } from '../priceAdjustment/adjusted'
 import { type Level, levelsOf } from '../priceAdjustment/ladder-groups'
 import { type PriceOwner, PricePopup, type PriceRow, value } from '../priceAdjustment/price-popup'
+import type { StoreGroup } from '../store-groups'
+import { groupTabs } from './group-rows'
 import { type Ladder, type LevelField, type Slip, slipsOf } from './levels'
-
-/** Stores for which a group can be meant. */
-interface StoreGroup {
-  id: string
-  no: string
-  name: string
-  branchCount?: Numeric
-  goodsCount?: Numeric
-}
 
 /** A group of goods with its ladder, as the server keeps it. */
 interface GroupForm extends VoucherHeader, Ladder {
@@ -33,22 +26,6 @@ interface GroupForm extends VoucherHeader, Ladder {
   groupList?: readonly StoreGroup[]
   details?: readonly GoodsLine[]
 }
-
-interface GroupReply {
-  formData?: Record<string, unknown>
-  optionData?: { goodsType?: Option[]; groupList?: StoreGroup[] }
-  settings?: Record<string, unknown>
-}
-
-const PATH = 'goods/goodsLadderGroups'
-const states: Option[] = [
-  { key: 'NORMAL', text: '正常' },
-  { key: 'DISABLED', text: '禁用' },
-]
-const units: Option[] = [
-  { key: '0', text: '斤' },
-  { key: '1', text: '公斤' },
-]
 
 /** The popup in which a goods gets prices of its own. */
 class LadderPopup extends PricePopup {
@@ -68,29 +45,17 @@ class LadderPopup extends PricePopup {
 }
 
 /** The record of a goods group. What a stored group grants is changed by documents: here only its name and looks are. */
-export class GroupEdit extends Behaviour implements PriceOwner {
-  form: GroupForm = {}
+export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
+  protected readonly path = 'goods/goodsLadderGroups'
   tableData: readonly GoodsLine[] = shallow([])
-  options: NonNullable<GroupReply['optionData']> = {}
+  options: { goodsType?: Option[]; groupList?: StoreGroup[] } = {}
   settingForm: VoucherSettings = {}
   chosenGroups: readonly string[] = []
-  loading: 'running' | 'done' | 'failed' = 'running'
-  private saving = false
-  private changed = false
   /** Fields that the user has left: what is wrong with them is said. */
-  private left: readonly string[] = []
+  private seen: readonly string[] = []
 
-  readonly selectId: string
-  readonly show: boolean
-
-  constructor(screen: Screen) {
-    super()
-    this.selectId = screen.query.id ?? ''
-    this.show = Boolean(screen.query.show)
-  }
-
-  get isNew(): boolean {
-    return this.selectId === ''
+  get tabs(): readonly FormTab<GroupEdit>[] {
+    return groupTabs(this)
   }
   get levels(): Level[] {
     return levelsOf(this.settingForm.goodsLadderLevel ?? 0)
@@ -102,26 +67,12 @@ export class GroupEdit extends Behaviour implements PriceOwner {
     return this.form.type === 'SINGLE_LADDER'
   }
 
-  async getData(): Promise<void> {
-    this.loading = 'running'
-    const path = this.isNew ? `${PATH}/create` : `${PATH}/${encodeURIComponent(this.selectId)}/update`
-    const reply = await reading('加载中', () => $http.get<GroupReply>(path))
-    const content = reply?.status === 2000 ? reply.content : undefined
-    this.loading = content?.formData ? 'done' : 'failed'
-    if (!content?.formData) {
-      if (reply) toast(reply.message || '加载失败')
-      return
-    }
-    this.options = content.optionData ?? {}
-    this.settingForm = parseSettings(content.settings ?? {})
-    this.form = flattenEnums(content.formData) as GroupForm
+  protected take({ formData, optionData, settings }: RecordReply<GroupForm>): void {
+    this.options = optionData ?? {}
+    this.settingForm = parseSettings(settings ?? {})
+    this.form = flattenEnums({ ...formData }) as GroupForm
     this.form.valueUnitText = toNumber(this.form.valueUnit) === 1 ? '公斤' : '斤'
     this.tableData = this.form.details ?? []
-  }
-
-  set(fields: Partial<GroupForm>): void {
-    Object.assign(this.form, fields)
-    this.changed = true
   }
 
   // ---- the ladder ----
@@ -137,42 +88,32 @@ export class GroupEdit extends Behaviour implements PriceOwner {
 
   /** What is wrong with a field, once the user has been there; it goes with its cause. */
   slip(field: LevelField): string | undefined {
-    return this.left.includes(field) ? this.slips.find(slip => slip.field === field)?.text : undefined
+    return this.seen.includes(field) ? this.slips.find(slip => slip.field === field)?.text : undefined
   }
-  leave(field: LevelField): void {
-    this.left = [...this.left, field]
+  leaveField(field: LevelField): void {
+    this.seen = [...this.seen, field]
   }
 
   // ---- choices ----
 
-  async pickType(): Promise<void> {
+  async pickType(): Promise<Partial<GroupForm> | undefined> {
     const option = await open(SelectCustomer, { title: '集合类型', valueList: this.options.goodsType ?? [] })
     const question = '切换集合类型将清空集合档案明细,是否继续?'
-    if (!option || (this.tableData.length > 0 && !(await ask(question)))) return
+    if (!option || (this.tableData.length > 0 && !(await ask(question)))) return undefined
     const none = ([1, 2, 3] as const).flatMap(at => [
       [`ladderCount${at}`, 0],
       [`ladderPrice${at}`, 0],
       [`ladderPoint${at}`, 0],
     ])
     this.tableData = []
-    this.left = []
-    this.set({ type: option.key, typeText: option.text, minCount: 0, ...Object.fromEntries(none) })
-  }
-
-  async pickState(): Promise<void> {
-    const option = await open(SelectCustomer, { title: '集合状态', valueList: states })
-    if (option) this.set({ state: option.key as GroupForm['state'], stateText: option.text })
-  }
-
-  async pickUnit(): Promise<void> {
-    const option = await open(SelectCustomer, { title: '称重商品起购单位', valueList: units })
-    if (option) this.set({ valueUnit: Number(option.key), valueUnitText: option.text })
+    this.seen = []
+    return { type: option.key, typeText: option.text, minCount: 0, ...Object.fromEntries(none) }
   }
 
   tickGroup(id: string): void {
     const { chosenGroups } = this
     this.chosenGroups = chosenGroups.includes(id) ? chosenGroups.filter(other => other !== id) : [...chosenGroups, id]
-    this.changed = true
+    this.unsaved = true
   }
 
   // ---- goods ----
@@ -228,68 +169,45 @@ export class GroupEdit extends Behaviour implements PriceOwner {
     const at = index < 0 ? again : index
     lines[at < 0 ? lines.length : at] = line
     this.tableData = lines
-    this.changed = true
+    this.unsaved = true
     return true
   }
 
   deleteOne(line: GoodsLine): void {
     this.tableData = this.tableData.filter(other => other !== line)
-    this.changed = true
+    this.unsaved = true
     moved()
   }
 
   // ---- saving ----
 
-  private get refusal(): string | undefined {
+  protected override refusal(): Refusal | undefined {
     const { form } = this
-    const checks: [unknown, string][] = [
-      [form.no, '请输入集合编号'],
-      [form.name, '请输入集合名称'],
-      [form.type, '请选择集合类型'],
-      [form.state, '请选择集合状态'],
-      [!this.isNew || this.chosenGroups.length > 0, '请选择该商品适用的门店分组'],
-      [!this.isNew || this.usedLevels.length > 0, '至少选择一条阶梯价格'],
+    const checks: [unknown, ...Refusal][] = [
+      [form.no, '请输入集合编号', 'no'],
+      [form.name, '请输入集合名称', 'name'],
+      [form.type, '请选择集合类型', 'typeText'],
+      [form.state, '请选择集合状态', 'stateText'],
+      [!this.isNew || this.chosenGroups.length > 0, '请选择该商品适用的门店分组', ''],
+      [!this.isNew || this.usedLevels.length > 0, '至少选择一条阶梯价格', 'hasLadder1'],
     ]
-    return this.slips[0]?.text ?? checks.find(([filled]) => !filled)?.[1] ?? this.unpriced
+    this.seen = this.slips.map(({ field }) => field)
+    const [slip] = this.slips
+    if (slip) return [slip.text, slip.field]
+    const [, ...missing] = checks.find(([filled]) => !filled) ?? []
+    return missing[0] ? (missing as Refusal) : this.unpriced
   }
 
   /** A level that came into use after the goods were priced still lacks their prices. */
-  private get unpriced(): string | undefined {
+  private get unpriced(): Refusal | undefined {
     if (!this.isNew || !this.isSingle) return undefined
     const line = this.tableData.find(line => this.mispriced(line))
-    return line && `${line.name}：${this.mispriced(line)}`
+    return line && [`${line.name}：${this.mispriced(line)}`]
   }
 
-  async saveGoods(): Promise<void> {
-    if (this.saving || this.show || this.loading !== 'done') return
-    this.left = this.slips.map(({ field }) => field)
-    const { refusal } = this
-    if (refusal) {
-      toast(refusal)
-      return
-    }
-    this.saving = true
-    try {
-      const reply = await settled(masked('加载中...', () => this.send()))
-      if (reply?.status === 2000) {
-        toast('保存成功', 3000)
-        back()
-      } else if (reply) toast(reply.message || '保存失败', 3000)
-    } finally {
-      this.saving = false
-    }
-  }
-
-  private send(): Promise<ResponseEnvelope> {
+  protected override body(): Parameters {
     const { form, options, chosenGroups } = this
-    const chosen = (options.groupList ?? []).filter(({ id }) => chosenGroups.includes(id))
-    const body = { ...form, details: this.tableData, groupList: this.isNew ? chosen : form.groupList }
-    return this.isNew
-      ? $http.postJSON(`${PATH}/create`, body)
-      : $http.putJSON(`${PATH}/${encodeURIComponent(this.selectId)}/update`, body)
-  }
-
-  async goBack(): Promise<void> {
-    if (!this.changed || this.show || (await ask('是否确认返回?若没有保存则数据会被清空'))) back()
+    const chosen = (options.groupList ?? []).filter(({ id }) => chosenGroups.includes(String(id)))
+    return { ...form, details: this.tableData, groupList: this.isNew ? chosen : form.groupList }
   }
 }

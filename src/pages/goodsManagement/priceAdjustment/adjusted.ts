@@ -1,7 +1,8 @@
-import { $calculate, fixed } from '@/common/calculate'
-import { type Numeric, toNumber } from '@/common/number-format'
+import { fixed } from '@/common/calculate'
+import type { Numeric } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { isSet } from '@/rules/amounts'
+import { earned } from '@/rules/goods-prices'
 import type { Option, OrganisationRow } from '@/select-model'
 
 /** When new prices count: at once, or from a day on. */
@@ -69,6 +70,5 @@ declare module '@/common/voucher' {
 export function priceFigure(line: GoodsLine, field: Adjusted, figure: 'margin' | 'markup'): number {
   const cost = isSet(line.purchasePrice) ? line.purchasePrice : line.oldPurchasePrice
   const price = isSet(line[field]) ? line[field] : line[former(field)]
-  const share = $calculate.chu($calculate.cheng($calculate.jian(price, cost), 100), figure === 'margin' ? price : cost)
-  return fixed(toNumber(share), 0)
+  return fixed(earned(price, cost, figure === 'margin'), 0)
 }

@@ -1,0 +1,434 @@
+import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { money, toNumber } from '@/common/number-format'
+import { hidesPrice } from '@/common/session'
+import { keyOf } from '@/common/voucher'
+import { ServerTask } from '@/documents/audit/server-task'
+import { ask, open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { scanCode } from '@/platform/scanner'
+import { parseJson } from '@/platform/storage'
+import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
+import { checkValiData } from '@/rules/barcodes'
+import { earned, levelsOf, type PriceField, pricesFromPurchase, pricesFromRetail } from '@/rules/goods-prices'
+import {
+  type Option,
+  SelectBrand,
+  SelectCategory,
+  SelectCustomer,
+  SelectSupplier,
+  type SupplierRow,
+} from '@/select-model'
+import Materials from '@/select-model/Materials.vue'
+import type { StoreGroup } from '../store-groups'
+import {
+  type AttachRemark,
+  followType,
+  type GoodsRecord,
+  type GoodsSettings,
+  isForeign,
+  isMade,
+  isWeightUnit,
+  numbering,
+  readSettings,
+} from './goods-record'
+import { barcodeField, goodsTabs } from './goods-rows'
+import { DelSupplier, type OtherSupplier } from './other-suppliers'
+
+const MOST_BARCODES = 9
+
+interface CloudGoods {
+  barcode?: string
+  goodsName?: string
+  spec?: string
+  image?: string
+  minSalesUnit?: string
+  price?: string | number
+  brand?: string
+}
+
+const isNobody = (id: unknown) => !id || id === '0'
+const placesOf = (codes: readonly number[]) => codes.map(at => at + 1).join()
+
+/** The form of a goods' record. Prices and rates are typed while the goods is made; later on documents change them. */
+export class GoodsEdit extends RecordEdit<GoodsRecord> {
+  protected readonly path: string = 'goods/goods'
+  settings: GoodsSettings = {}
+  options: { goodsType?: Option[]; states?: Option[]; groupList?: StoreGroup[]; groupIds?: unknown[] } = {}
+  /** The record as it was loaded. */
+  protected oldGoods: GoodsRecord = {}
+  codeList: readonly string[] = ['']
+  selGroup: readonly string[] = []
+
+  get tabs(): readonly FormTab<GoodsEdit>[] {
+    return goodsTabs(this)
+  }
+
+  // ---- loading ----
+
+  protected take({ formData = {}, settings, optionData }: RecordReply<GoodsRecord>): void {
+    this.settings = readSettings(settings)
+    this.options = (optionData ?? {}) as GoodsEdit['options']
+    const { goodsInputTax, goodsOutputTax, goodsAttachRemarkName } = this.settings
+    const { groupList = [], groupIds = [] } = this.options
+    const form: GoodsRecord = { ...formData }
+    this.oldGoods = { ...formData, goodsType: keyOf(formData.goodsType), sellWay: keyOf(formData.sellWay) }
+    for (const [field, text] of Object.entries({
+      goodsType: 'goodTypeName',
+      sellWay: 'sellWayText',
+      state: 'stateText',
+      status: '',
+    })) {
+      const value = formData[field]
+      if (text) form[text] = (value as Option | undefined)?.text ?? ''
+      form[field] = keyOf(value)
+    }
+    if (this.isNew) {
+      Object.assign(form, { taxCode: '', taxName: '', taxRate: 0 })
+      if (toNumber(goodsInputTax)) form.inputTax = goodsInputTax
+      if (toNumber(goodsOutputTax)) form.outputTax = goodsOutputTax
+    }
+    const stored = parseJson<AttachRemark[]>(formData.attachRemark)
+    form.attachRemark = (Array.isArray(goodsAttachRemarkName) ? goodsAttachRemarkName : []).map(({ name }) => ({
+      key: name,
+      remark: (Array.isArray(stored) && stored.find(({ key }) => key === name)?.remark) || '',
+    }))
+    this.form = form
+    this.codeList = this.isNew ? [''] : String(formData.code ?? '').split(',')
+    const carried = groupIds.map(String)
+    this.selGroup = groupList.map(({ id }) => String(id)).filter(id => this.isNew || carried.includes(id))
+  }
+
+  // ---- what may be changed ----
+
+  get isChangePrice(): boolean {
+    return this.show || !this.isNew
+  }
+  get checkStock(): boolean {
+    return this.isChangePrice || this.checksStock
+  }
+  protected get checksStock(): boolean {
+    return isForeign(this.form.sellWay) || isMade(this.form.goodsType)
+  }
+  /** Whether the type of the goods can still become another one. */
+  get keepsType(): boolean {
+    return !this.isNew && ['CODE', 'MIXED', 'SPLIT', 'COMBINATION'].includes(this.oldGoods.goodsType ?? '')
+  }
+
+  /** The types that are never fresh goods. */
+  readonly staysDry: readonly string[] = ['COMBINATION', 'MIXED', 'CODE']
+  /** Whether a new goods can be taken from the cloud. */
+  get searchesCloud(): boolean {
+    return this.isNew && Boolean(this.settings.goodsCloudSearch)
+  }
+
+  // ---- number and barcodes ----
+
+  get numbering() {
+    return numbering(this.settings, this.form.goodsType, Boolean(this.oldGoods.no))
+  }
+
+  setCode(at: number, code: string): void {
+    this.codeList = this.codeList.map((other, place) => (place === at ? code : other))
+    this.unsaved = true
+  }
+  addCode(): void {
+    if (this.codeList.length >= MOST_BARCODES) toast('最多新增八个条码')
+    else this.codeList = [...this.codeList, '']
+  }
+  deleteCode(at: number): void {
+    this.codeList = this.codeList.filter((_, place) => place !== at)
+    this.unsaved = true
+  }
+  async scanGoods(at: number): Promise<void> {
+    const code = await scanCode().catch(() => toast('扫码失败'))
+    if (code) this.setCode(at, code)
+  }
+  async reSetCode(): Promise<void> {
+    const reply = await reading('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
+    if (reply?.status === 2000 && reply.content) this.setCode(0, String(reply.content))
+  }
+
+  checkValiData(code: string): boolean {
+    return checkValiData(code, this.settings.goodsCodeValidRule)
+  }
+  /** Tests a barcode once the user has typed it. */
+  async codeValiData(at: number): Promise<void> {
+    const code = this.codeList[at]
+    if (!code) return
+    if (!this.settings.goodsCodeValid) await this.checkHasRecycle(code, '条码')
+    else if (!this.checkValiData(code)) toast('条码校验位错误')
+  }
+
+  /** Whether a deleted goods still has a number or barcode: it can't be given again. */
+  async checkHasRecycle(key: string | undefined, kind: '编号' | '条码'): Promise<void> {
+    if (!key) return
+    const reply = await reading('加载中', () => $http.get('goods/goods/getRestoreGoodsByNo', { key }))
+    if (!reply) return
+    if (reply.status !== 2000) toast(reply.message, 3000)
+    else if (reply.content) {
+      this.refuseKey(key, kind)
+      this.recycled(`当前${kind}在回收站中已存在`)
+    }
+  }
+  protected recycled(message: string): void {
+    toast(message, 3000)
+  }
+  private refuseKey(key: string, kind: '编号' | '条码'): void {
+    if (kind === '编号' && this.form.no === key) this.form.no = ''
+    if (kind === '条码') this.codeList = this.codeList.map(code => (code === key ? '' : code))
+  }
+
+  // ---- the cloud's goods ----
+
+  searchCloundCode = ''
+  private cloudGoods: CloudGoods = {}
+
+  async scanCloundGoods(): Promise<void> {
+    const code = await scanCode().catch(() => toast('扫码失败'))
+    if (!code) return
+    this.searchCloundCode = code
+    await this.cloudMethod()
+  }
+  async cloudMethod(): Promise<void> {
+    const keyword = this.searchCloundCode
+    const reply = await reading('加载中', () => $http.get<CloudGoods>('goods/goods/searchGoodsClouds', { keyword }))
+    if (reply?.status !== 2000) return
+    if (!reply.content?.barcode) {
+      toast('未查询到该商品')
+      return
+    }
+    toast('查询成功')
+    await this.selectCloud(reply.content)
+  }
+  private async selectCloud(cloud: CloudGoods): Promise<void> {
+    this.cloudGoods = cloud
+    this.setCode(0, cloud.barcode ?? '')
+    const { goodsName: name, spec: goodsSpec, image: img, minSalesUnit: unit, price, brand } = cloud
+    this.set({ name, goodsSpec, img, unit, price, brand })
+    await this.changePy()
+  }
+  /** Gives the cloud what it lacks of a goods that was made from it. */
+  private updateCloud(): void {
+    const { cloudGoods, form } = this
+    if (!this.isNew || !cloudGoods.barcode || cloudGoods.barcode !== this.codeList[0]) return
+    const goodsCloud = {
+      ...cloudGoods,
+      price: cloudGoods.price || form.price,
+      minSalesUnit: cloudGoods.minSalesUnit || form.unit,
+      spec: cloudGoods.spec || form.goodsSpec,
+      image: encodeURIComponent(cloudGoods.image || form.img || ''),
+    }
+    void settled($http.get('goods/goods/updateGoodsCloud', { goodsCloud }))
+  }
+
+  // ---- name, type, supplier ----
+
+  /** The name's sounds, by which the goods is found. */
+  async changePy(): Promise<void> {
+    const { name = '' } = this.form
+    const { pinyin } = await import('pinyin-pro')
+    const sounds = (pattern: 'pinyin' | 'first') =>
+      pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
+    if (this.form.name === name) this.set({ pinyin: sounds('pinyin'), spell: sounds('first') })
+  }
+
+  async pickCategory(): Promise<Partial<GoodsRecord> | undefined> {
+    const row = await open(SelectCategory, {})
+    return row && { categoryId: row.id, categoryName: row.name }
+  }
+  async pickBrand(): Promise<Partial<GoodsRecord> | undefined> {
+    const row = await open(SelectBrand, {})
+    return row && { brandId: row.id, brandName: row.name }
+  }
+  async pickState(): Promise<Partial<GoodsRecord> | undefined> {
+    const option = await open(SelectCustomer, { title: '商品状态', valueList: this.options.states })
+    return option && { state: option.key, stateText: option.text }
+  }
+  async pickType(): Promise<Partial<GoodsRecord> | undefined> {
+    const { sellWay } = this.form
+    const option = await open(SelectCustomer, {
+      title: '商品类型',
+      valueList: this.options.goodsType,
+      refuses: ({ key }: Option) => refusesType(key, sellWay),
+    })
+    return option && this.goodsTypeChange({ goodsType: option.key, goodTypeName: option.text })
+  }
+  async pickSupplier(): Promise<Partial<GoodsRecord> | undefined> {
+    const row = await open(SelectSupplier, { errorState: 'DJ_BUSINESS' })
+    return row && this.changeSellWay(row)
+  }
+
+  protected goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
+    return { ...changed, ...followType({ ...this.form, ...changed }, this.isNew) }
+  }
+  private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {
+    const sellWay = keyOf(type)
+    const none = { hasManageStock: false, purchasePrice: 0, deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
+    return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay, ...(isForeign(sellWay) && none) })
+  }
+
+  // ---- prices ----
+
+  checkPurchasePrice(): void {
+    this.set(pricesFromPurchase(this.form, this.settings))
+  }
+  changeSalePrice(): void {
+    this.set(pricesFromRetail(this.form, this.settings))
+  }
+  /** The further levels of a price are as its first, until they are typed. */
+  changeOtherPrice(first: PriceField): void {
+    this.set(Object.fromEntries(levelsOf(first).map(field => [field, this.form[first]])))
+  }
+  async validateAmount(field: PriceField, label: string): Promise<void> {
+    if (toNumber(this.form.price) < toNumber(this.form[field])) {
+      await ask(`检测到${label}大于零售价,建议小于零售价！`, { noCancel: true })
+    }
+  }
+  /** What a price earns; it would betray a purchase price that the user may not see. */
+  getLiRun(field: PriceField): string {
+    const { sellWay = '', purchasePrice } = this.form
+    if (!['NORMAL', 'CONSIGNMENT'].includes(sellWay) || hidesPrice('PURCHASE_PRICE')) return ''
+    const ofPrice = this.settings.goodsShowRate === 'profit'
+    const rate = money(earned(this.form[field], purchasePrice, ofPrice))
+    return ofPrice ? `(${rate}%)` : `[${rate}%]`
+  }
+
+  async changeQualityPeriod(): Promise<void> {
+    if (toNumber(this.form.expireDay) <= toNumber(this.form.qualityPeriod)) return
+    await ask('检测到提醒到期天数大于有效期，已自动清零', { noCancel: true })
+    this.set({ expireDay: 0 })
+  }
+
+  // ---- picture, remarks, stores ----
+
+  get picture(): string {
+    return this.form.img ?? ''
+  }
+  async chooseImg(): Promise<void> {
+    const material = this.readonly ? undefined : await open(Materials, {})
+    if (material) this.set({ img: material.path })
+  }
+  deleteImg(): void {
+    this.set({ img: '' })
+  }
+
+  setRemark(key: string, remark: string): void {
+    this.set({ attachRemark: this.form.attachRemark?.map(one => (one.key === key ? { key, remark } : one)) })
+  }
+  tickGroup(id: string): void {
+    const { selGroup } = this
+    this.selGroup = selGroup.includes(id) ? selGroup.filter(other => other !== id) : [...selGroup, id]
+    this.unsaved = true
+  }
+
+  // ---- saving ----
+
+  /** The barcodes that are filled, each with its place in the form. */
+  protected get codes(): { code: string; at: number }[] {
+    return this.codeList.map((code, at) => ({ code, at })).filter(({ code }) => code !== '')
+  }
+  private get wrongCodes(): number[] {
+    if (!this.settings.goodsCodeValid) return []
+    return this.codes.filter(({ code }) => !this.checkValiData(code)).map(({ at }) => at)
+  }
+
+  /** The number is tested where the user gives it to a new goods. */
+  protected get testsNumber(): boolean {
+    return this.isNew && this.numbering.tested
+  }
+
+  protected override refusal(): Refusal | undefined {
+    const { no = '', name, unit, goodsType = '' } = this.form
+    const { least, most } = this.numbering
+    if (this.testsNumber) {
+      if (no.includes('_')) return ['编号不允许存在下划线', 'no']
+      if (no.length < least || no.length > most) return [`请输入最小长度为${least},最大长度为${most}的编号`, 'no']
+    }
+    if (!name) return ['商品名称不能为空', 'name']
+    if (!unit) return ['商品单位不能为空', 'unit']
+    if (['WEIGH', 'SPLIT'].includes(goodsType) && !isWeightUnit(unit)) {
+      return ['称重商品的单位只能是（公斤、斤、KG、kg、千克，市斤、克、G、g、500克、500G、500g）', 'unit']
+    }
+    const twice = this.codes.find(({ code, at }) => this.codeList.indexOf(code) !== at)
+    if (twice) return ['条码不能重复', barcodeField(twice.at)]
+    return this.refusedCode()
+  }
+  protected refusedCode(): Refusal | undefined {
+    const [first] = this.wrongCodes
+    const strict = first !== undefined && this.settings.barcodeRuleValidationFailed
+    return strict ? [`条码${placesOf(this.wrongCodes)}校验失败`, barcodeField(first)] : undefined
+  }
+  protected async agreesToCodes(): Promise<boolean> {
+    const { wrongCodes } = this
+    const question = `条码${placesOf(wrongCodes)}校验失败,是否确认保存`
+    return wrongCodes.length === 0 || ask(question, { title: '条码校验失败' })
+  }
+  private refusedPrice(): Refusal | undefined {
+    const { purchasePrice, price, goodsType, supplierId } = this.form
+    if (this.settings.goodsValidPrice && toNumber(purchasePrice) > toNumber(price)) {
+      return ['零售价不能小于进货价', 'price']
+    }
+    if (goodsType !== 'COMBINATION' && isNobody(supplierId)) return ['请选择供应商', 'supplierName']
+    return undefined
+  }
+
+  protected override async agrees(): Promise<boolean> {
+    if (!(await this.agreesToCodes())) return false
+    const refusal = this.refusedPrice()
+    if (refusal) this.refuse(refusal)
+    return !refusal && this.agreesToSupplier()
+  }
+
+  /** A stored goods that has lost its supplier gets another of its suppliers, if it has one. */
+  private async agreesToSupplier(): Promise<boolean> {
+    const { id: goodsId, supplierId, sellWay } = this.form
+    const { oldGoods } = this
+    const lost = !this.isNew && isNobody(supplierId) && !isNobody(oldGoods.supplierId)
+    if (!lost || sellWay !== oldGoods.sellWay) return true
+    const address = 'goods/getGoodsMerchantOtherSuppliers'
+    const reply = await reading('加载中', () => $http.get<OtherSupplier[]>(address, { goodsId }))
+    if (reply?.status !== 2000) return false
+    const others = Array.isArray(reply.content) ? reply.content : []
+    if (others.length === 0) return ask('当前供应商为此商品最后供应商，您确定删除吗?')
+    const chosen = await open(DelSupplier, { supplier: others })
+    if (chosen) this.selectDefSupplier(chosen)
+    return chosen !== undefined
+  }
+  private selectDefSupplier({ id, supplierName, type }: OtherSupplier): void {
+    this.set({ supplierId: id, supplierName, sellWay: keyOf(type) })
+  }
+
+  protected override body(): Parameters {
+    const { form, options, selGroup } = this
+    return {
+      ...form,
+      code: JSON.stringify(this.codes.map(({ code }) => code)),
+      attachRemark: JSON.stringify(form.attachRemark ?? []),
+      groupList: (options.groupList ?? []).filter(({ id }) => selGroup.includes(String(id))),
+    }
+  }
+
+  /** A save is done, or has begun as a task of the server. */
+  protected override async accepted(reply: ResponseEnvelope): Promise<void> {
+    const { content } = reply
+    if (!content || typeof content === 'object') {
+      this.updateCloud()
+      await super.accepted(reply)
+      return
+    }
+    this.task = new ServerTask(String(content))
+    const progress = await this.task.outcome(() => !this.left)
+    this.task = undefined
+    await this.auditClose(progress)
+  }
+  private async auditClose(progress: { code?: number; isClose?: boolean } | undefined): Promise<void> {
+    if (progress?.code === 2) toast(this.isNew ? '添加商品成功' : '商品编辑成功')
+    if (progress?.code === 2 || progress?.isClose) this.leave()
+  }
+}
+
+/** Which types a goods can't take that is sold in this way. */
+export function refusesType(type = '', sellWay = ''): boolean {
+  if (sellWay === 'NORMAL') return false
+  return isMade(type) || (type === 'CODE' && !['CONSIGNMENT', 'CONSIGNMENT_POINT'].includes(sellWay))
+}

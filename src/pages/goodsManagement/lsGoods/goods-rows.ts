@@ -1,0 +1,298 @@
+import type { Numeric } from '@/common/number-format'
+import type { FormRow, RowOption } from '@/documents/editor/form-row'
+import type { FormSection, FormTab } from '@/records/record-edit'
+import type { PriceField } from '@/rules/goods-prices'
+import type { GoodsEdit } from './goods-edit'
+import { isForeign, isScaled } from './goods-record'
+
+type Row = FormRow<GoodsEdit>
+
+const noOrYes: RowOption[] = [
+  { text: '否', value: false },
+  { text: '是', value: true },
+]
+const offOrOn: RowOption[] = [
+  { text: '停用', value: false },
+  { text: '启用', value: true },
+]
+
+const text = (label: string, field: string, more: Partial<Row> = {}): Row => ({ label, field, type: 'ipt', ...more })
+const flag = (label: string, field: string, options: RowOption[], enabled?: Row['enabled']): Row => ({
+  ...{ label, field, options, enabled },
+  value: page => Boolean(page.form[field]),
+})
+/** A figure of two decimals, with its unit. */
+const figure = (label: string, field: string, unit = '', more: Partial<Row> = {}): Row => ({
+  ...{ label, field, type: 'num', hasNum: true, decimals: 2 },
+  mark: () => unit,
+  ...more,
+})
+
+const combined = ({ form }: GoodsEdit) => form.goodsType === 'COMBINATION'
+const notCombined = (page: GoodsEdit) => !combined(page)
+const open = (page: GoodsEdit) => !page.isChangePrice
+const bought = (page: GoodsEdit) => open(page) && !isForeign(page.form.sellWay)
+
+/** A price with what it earns; who may not see its kind sees neither. */
+const price = (label: string, field: PriceField, unit = '', more: Partial<Row> = {}): Row =>
+  figure(label, field, unit, { mark: page => page.getLiRun(field) + unit, enabled: open, ...more })
+/** The share of somebody who sells in the store. */
+const share = (label: string, field: string, unit = ''): Row =>
+  figure(label, field, unit, { enabled: page => open(page) && page.form.sellWay === 'JOINT_VENTURE' })
+
+export const barcodeField = (at: number): string => `code${at + 1}`
+const barcode = (at: number): Row => ({
+  ...{ label: at > 0 ? `条码${at + 1}` : '条码', field: barcodeField(at), type: 'ipt', hint: '请输入条码' },
+  value: page => page.codeList[at],
+  write: (page, code) => page.setCode(at, String(code)),
+  left: page => page.codeValiData(at),
+  enabled: page => at > 0 || Number(page.form.hasChain) !== 1,
+  buttons: [
+    { icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods(at) },
+    at > 0
+      ? { icon: 'iconshanchu', label: '删除条码', run: page => page.deleteCode(at) }
+      : { icon: 'icontiaoma', label: '生成条码', run: page => page.reSetCode() },
+  ],
+})
+
+const cloud: FormSection<GoodsEdit> = {
+  title: '搜云库',
+  rows: [
+    {
+      ...{ label: '搜条码', field: 'searchCloundCode', type: 'ipt', must: true, max: 20, hint: '请输入商品条码' },
+      value: page => page.searchCloundCode,
+      write: (page, code) => {
+        page.searchCloundCode = String(code)
+      },
+      entered: page => page.cloudMethod(),
+      buttons: [
+        { icon: 'iconsaoma', label: '扫描云库条码', run: page => page.scanCloundGoods() },
+        { icon: 'iconsousuo', label: '查云库', run: page => page.cloudMethod() },
+      ],
+    },
+  ],
+}
+
+function number({ numbering: { shown, typed, tested, most } }: GoodsEdit): Row[] {
+  if (!shown) return []
+  const row: Row = { label: '编号', field: 'no', must: tested, enabled: () => typed }
+  if (!typed) return [{ ...row, hint: '编号自动生成' }]
+  return [{ ...row, type: 'ipt', max: most, left: page => page.checkHasRecycle(page.form.no, '编号') }]
+}
+
+const names: readonly Row[] = [
+  text('名称', 'name', { must: true, max: 32, hint: '请输入商品名称', left: page => page.changePy() }),
+  { label: '类别', field: 'categoryName', must: true, hint: '请选择类别', pick: page => page.pickCategory() },
+  text('单位', 'unit', { must: true }),
+  {
+    ...{ label: '品牌', field: 'brandName', must: true, hint: '请选择品牌' },
+    enabled: notCombined,
+    pick: page => page.pickBrand(),
+  },
+  {
+    ...{ label: '商品类型', field: 'goodTypeName', must: true, hint: '请选择商品类型' },
+    enabled: page => !page.keepsType,
+    pick: page => page.pickType(),
+  },
+  text('规格', 'goodsSpec', { max: 15 }),
+  flag('生鲜商品', 'hasFresh', noOrYes, page => !page.staysDry.includes(page.form.goodsType ?? '')),
+]
+
+const firstPrices: readonly Row[] = [
+  figure('进货价', 'purchasePrice', '', {
+    kind: 'PURCHASE_PRICE',
+    enabled: page => bought(page) && notCombined(page),
+    left: page => page.checkPurchasePrice(),
+  }),
+  price('零售价', 'price', '', { left: page => page.changeSalePrice() }),
+  price('会员价', 'vipPrice', '', { left: page => page.changeOtherPrice('vipPrice') }),
+  price('批发价', 'wholesalePrice1', '', {
+    kind: 'WHOLESALE_PRICE',
+    left: page => page.changeOtherPrice('wholesalePrice1'),
+  }),
+  price('配送价', 'deliveryPrice1', '', {
+    kind: 'DELIVERY_PRICE',
+    enabled: page => bought(page) && notCombined(page),
+    left: page => page.changeOtherPrice('deliveryPrice1'),
+  }),
+  {
+    ...{ label: '供应商', field: 'supplierName', hint: '请选择供应商' },
+    enabled: notCombined,
+    pick: page => page.pickSupplier(),
+  },
+  share('零售扣率', 'pointVal', '%'),
+  share('会员扣率', 'vipPointVal', '%'),
+  share('批发扣率', 'wholesalePointVal1', '%'),
+  share('活动扣率', 'specialPointVal', '%'),
+  { label: '商品状态', field: 'stateText', hint: '', pick: page => page.pickState() },
+]
+
+const moreCodes: Row = {
+  ...{ label: '新增条码', field: 'codeList', hint: '' },
+  value: () => '',
+  shown: page => !page.show,
+  pick: async page => page.addCode(),
+}
+
+const stocked = (page: GoodsEdit) => notCombined(page) && Boolean(page.form.hasManageStock)
+const stock: FormSection<GoodsEdit> = {
+  title: '库存管理',
+  rows: [
+    flag('库存管理', 'hasManageStock', offOrOn, page => !page.checkStock),
+    figure('最低库存', 'minStock', '', { enabled: stocked }),
+    figure('最高库存', 'maxStock', '', { enabled: stocked }),
+  ],
+}
+
+/** A level of a price; one above the retail price is asked about. */
+const level = (kind: string, field: PriceField, at: number, more: Partial<Row> = {}): Row => {
+  const label = `${kind}${at}`
+  return price(label, field, '元', { left: page => page.validateAmount(field, label), ...more })
+}
+const wholesale = { kind: 'WHOLESALE_PRICE' } as const
+const delivery = { kind: 'DELIVERY_PRICE', shown: notCombined, enabled: bought } as const
+
+const prices: FormSection<GoodsEdit> = {
+  rows: [
+    figure('最低售价', 'lowestPrice', '', { enabled: open }),
+    level('会员价', 'vipPrice2', 2),
+    share('会员扣率2', 'vipPointVal2'),
+    level('会员价', 'vipPrice3', 3),
+    share('会员扣率3', 'vipPointVal3'),
+    level('批发价', 'wholesalePrice2', 2, wholesale),
+    share('批发扣率2', 'wholesalePointVal2'),
+    level('批发价', 'wholesalePrice3', 3, wholesale),
+    share('批发扣率3', 'wholesalePointVal3'),
+    level('配送价', 'deliveryPrice2', 2, delivery),
+    level('配送价', 'deliveryPrice3', 3, delivery),
+    price('商城价', 'wxPrice', '元'),
+  ],
+}
+
+/** What a goods costs from a quantity on. Whether a level counts is final once the goods is made. */
+function ladder(levels: Numeric): FormSection<GoodsEdit>[] {
+  const count = Math.min(Number(levels) || 0, 3)
+  if (count <= 0) return []
+  const rows = Array.from({ length: count }, (_, i) => i + 1).flatMap((at): Row[] => {
+    const used = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${at}`])
+    const caption = (name: string) => ({ hint: `请输入${name}${at}`, enabled: used })
+    return [
+      flag(`阶梯价-${at}`, `hasLadder${at}`, noOrYes, open),
+      figure(`阶梯数量-${at}`, `ladderCount${at}`, '', caption('阶梯数量')),
+      figure(`阶梯价格-${at}`, `ladderPrice${at}`, '', caption('阶梯价格')),
+      figure(`阶梯扣率-${at}`, `ladderPoint${at}`, '%', {
+        ...caption('阶梯扣率'),
+        enabled: page => used(page) && page.form.sellWay === 'JOINT_VENTURE',
+      }),
+    ]
+  })
+  return [{ title: '阶梯价设置', rows }]
+}
+
+const points: FormSection<GoodsEdit> = {
+  title: '积分兑换设置',
+  note: '（请设置各种价格购买商品时所需要的积分）',
+  rows: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, at) =>
+    figure(`会员价兑换${at + 1}`, field, '分', { enabled: open, hint: '请输入零售价兑换' }),
+  ),
+  foot: '例：某商品零售价为5元，零售价所需的兑换积分为100分，会员购买此商品时，需要支付5元，同时会扣除该会员100积分',
+}
+
+const weighed = ({ form }: GoodsEdit) => form.goodsType === 'WEIGH'
+const switches: FormSection<GoodsEdit> = {
+  title: '控制开关',
+  rows: [
+    flag('启用折扣', 'hasDiscount', offOrOn),
+    flag('启用会员价', 'hasVipPrice', offOrOn),
+    flag('启用积分', 'hasPoint', offOrOn),
+    flag('启用寄存', 'hasDeposit', offOrOn),
+    flag('启用改价', 'hasChangePrice', offOrOn),
+    flag('启用促销', 'hasPromotion', offOrOn),
+    flag('启用赠送', 'hasGift', offOrOn),
+    flag('前台议价', 'season', offOrOn),
+    flag('前台改价', 'hasUpdatePrice', offOrOn),
+    flag('日清商品', 'hasNissin', offOrOn),
+    flag('启用凑整', 'hasRound', offOrOn, weighed),
+    flag('启用去皮', 'hasSkin', offOrOn, weighed),
+  ],
+}
+
+const days = (label: string, field: string, hint: string, more: Partial<Row>): Row => ({
+  ...{ label, field, hint, type: 'num', decimals: 0 },
+  mark: () => '天',
+  ...more,
+})
+const makers: FormSection<GoodsEdit> = {
+  title: '厂商信息',
+  rows: [
+    text('厂商名称', 'manufacturerName'),
+    text('厂商地址', 'manufacturerAddress'),
+    text('商品产地', 'placeOrigin', { hint: '请输入产地', enabled: notCombined }),
+    text('商品等级', 'level', { enabled: notCombined }),
+    text('生产许可', 'productionLicense'),
+    text('服务电话', 'servicePhone'),
+    days('保质期', 'qualityPeriod', '请输入有效期', { enabled: notCombined, left: page => page.changeQualityPeriod() }),
+    days('提醒天数', 'expireDay', '提醒天数必须小于有效期', {
+      enabled: page => notCombined(page) && Number(page.form.qualityPeriod) > 0,
+    }),
+  ],
+}
+
+const taxes: FormSection<GoodsEdit> = {
+  title: '税收信息',
+  rows: [
+    figure('进项税率', 'inputTax', '%', { enabled: notCombined }),
+    figure('销项税率', 'outputTax', '%', { enabled: notCombined }),
+    text('税编编号', 'taxCode', { max: 50 }),
+    text('税编名称', 'taxName', { max: 100 }),
+    figure('税编税率', 'taxRate', '%', { hint: '请输入销项税率' }),
+  ],
+}
+
+const descriptions: readonly Row[] = [
+  text('货号', 'itemNo', { max: 22, hint: '请输入商品货号' }),
+  { label: '排序编号', field: 'weight', type: 'num', decimals: 0 },
+  text('快捷码', 'spell', { must: true }),
+  text('箱装规格', 'boxedNum'),
+  text('商品属性', 'attribute'),
+]
+const remark = (key: string): Row =>
+  text(key, `attachRemark.${key}`, {
+    hint: `请输入附加${key}`,
+    value: ({ form }) => form.attachRemark?.find(one => one.key === key)?.remark,
+    write: (page, value) => page.setRemark(key, String(value)),
+  })
+const weight: Row = {
+  ...{ label: '重量', field: 'goodsWeight', type: 'num' },
+  mark: () => 'KG',
+  shown: ({ form }) => !isScaled(form.goodsType) || form.goodsType === 'SPLIT',
+}
+
+/** All that a goods' record says, view by view. */
+export function goodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] {
+  const { settings, codeList, form, isNew } = page
+  const [first, ...others] = codeList.map((_, at) => barcode(at))
+  const remarks = settings.goodsAttachRemark ? (form.attachRemark ?? []).map(({ key }) => remark(key)) : []
+  const basics = [...number(page), first!, ...names, ...firstPrices, moreCodes, ...others]
+  return [
+    {
+      text: '基本信息',
+      sections: [...(page.searchesCloud ? [cloud] : []), { title: '基本信息', rows: basics }, stock],
+    },
+    { text: '价格管理', sections: [prices, ...ladder(settings.goodsLadderLevel), points] },
+    {
+      text: '其他信息',
+      sections: [
+        switches,
+        makers,
+        taxes,
+        {
+          title: '其他信息',
+          rows: [...descriptions, ...remarks, weight, text('备注', 'spare4', { max: 100, hint: '请输入商品备注' })],
+        },
+      ],
+    },
+    { text: '商品图片' },
+    ...(isNew ? [{ text: '经营范围' }] : []),
+  ]
+}

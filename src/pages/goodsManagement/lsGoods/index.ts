@@ -1,0 +1,77 @@
+import { $http } from '@/common/http'
+import { type DocumentRow, keyOf } from '@/common/voucher'
+import type { ListKind } from '@/documents/list/document-list'
+import { requestPage } from '@/lists/paged-list'
+import { scanButton } from '@/lists/search-form'
+import type { Option } from '@/select-model'
+import { categoryField, optionField, supplierField } from '@/select-model/search-fields'
+import GoodsCard from './GoodsCard.vue'
+
+const goodsTypes: Option[] = [
+  { text: '普通商品', key: 'NORMAL' },
+  { text: '称重商品', key: 'WEIGH' },
+  { text: '计数商品', key: 'NUMBER' },
+  { text: '组合商品', key: 'COMBINATION' },
+  { text: '拆分商品', key: 'SPLIT' },
+]
+const states: Option[] = [
+  { text: '新品', key: 'NEW_PRODUCT' },
+  { text: '正常', key: 'NORMAL' },
+  { text: '停购', key: 'STOPBUY' },
+  { text: '停售', key: 'STOPSALE' },
+  { text: '淘汰', key: 'DISABLED' },
+]
+
+const typeIn = (row: DocumentRow, ...types: string[]) => types.includes(keyOf(row.goodsType))
+
+/** The goods' records. */
+export default {
+  title: '商品档案',
+  heading: '商品档案管理',
+  priceKind: null,
+  hasOrder: false,
+  async fetchPage(page, size, { supplierId, categoryId, goodsType, state, keyword, timeType }) {
+    const query = { supplierId, categoryId, state, keyword, goodsType, timeType }
+    const reply = await requestPage<DocumentRow>('goods/goods', { 'page.pn': page, 'page.size': size, ...query })
+    if (!('rows' in reply)) return reply
+    const rows = reply.rows.map(row => ({
+      ...row,
+      goodsType: keyOf(row.goodsType),
+      goodsTypeText: (row.goodsType as Option | undefined)?.text,
+    }))
+    return { ...reply, rows }
+  },
+  remove: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
+  fields: [
+    { ...supplierField({ types: '' }), folded: false },
+    categoryField,
+    optionField('商品类型', goodsTypes, { name: 'goodsType' }),
+    optionField('商品状态', states),
+    { key: 'keyword', placeholder: '请输入商品信息', icon: 'iconshangpin', wide: true, buttons: [scanButton(true)] },
+  ],
+  states: [],
+  rows: [],
+  card: GoodsCard,
+  counter: '商品条数',
+  countsAll: true,
+  totals: [],
+  create: '新建商品',
+  asksDelete: '是否删除该商品？',
+  buttons: [
+    { text: '详情', code: 'detail', run: (page, row) => page.showMsg(row.id) },
+    { text: '编辑', code: 'update', run: (page, row) => page.addInventory(row.id) },
+    { text: '删除', code: 'delete', danger: true, run: (page, row) => page.handleDelete(row) },
+    {
+      text: '包装管理',
+      code: 'bigPack',
+      shown: row => !typeIn(row, 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'),
+      run: (page, row) => page.openBeside('bigGoods/index', row.id),
+    },
+    {
+      text: '价格分级',
+      code: 'price',
+      shown: row => typeIn(row, 'WEIGH', 'NUMBER'),
+      run: (page, row) => page.openBeside('priceLevel/index', row.id),
+    },
+  ],
+} satisfies ListKind

@@ -1,0 +1,38 @@
+/** The longer side of a picture that is made smaller, until it is small enough. */
+const sides = [1600, 1200, 800, 480]
+
+const draw = (image: HTMLImageElement, side: number): Promise<Blob | null> => {
+  const canvas = document.createElement('canvas')
+  const scale = Math.min(1, side / Math.max(image.naturalWidth, image.naturalHeight))
+  canvas.width = Math.round(image.naturalWidth * scale)
+  canvas.height = Math.round(image.naturalHeight * scale)
+  const pen = canvas.getContext('2d')
+  if (!pen) return Promise.resolve(null)
+  // what a picture leaves transparent would turn black
+  pen.fillStyle = 'white'
+  pen.fillRect(0, 0, canvas.width, canvas.height)
+  pen.drawImage(image, 0, 0, canvas.width, canvas.height)
+  return new Promise(resolve => canvas.toBlob(resolve, 'image/jpeg', 0.85))
+}
+
+/** Makes a picture smaller until it has at most so many bytes. What is no picture, or stays too large, comes back as it was. */
+export async function shrinkPicture(picture: File, most: number): Promise<File> {
+  if (picture.size <= most) return picture
+  const address = URL.createObjectURL(picture)
+  try {
+    const image = new Image()
+    image.src = address
+    await image.decode()
+    for (const side of sides) {
+      const smaller = await draw(image, side)
+      if (smaller && smaller.size <= most) {
+        return new File([smaller], picture.name.replace(/\.\w+$/, '.jpg'), { type: smaller.type })
+      }
+    }
+  } catch {
+    // no picture
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+  return picture
+}

@@ -1,0 +1,125 @@
+import { Behaviour, shallow } from '@/common/behaviour'
+import { $http, HttpClient, settled } from '@/common/http'
+import { PagedList, requestPage } from '@/lists/paged-list'
+import { open } from '@/platform/dialogs'
+import { failureText } from '@/platform/not-here'
+import { masked, toast } from '@/platform/overlay'
+import { pictures } from '@/platform/pictures'
+import { shrinkPicture } from '@/platform/shrink-picture'
+import type { CategoryNode } from './rows'
+import SelectCategory from './SelectCategory.vue'
+
+/** A picture that the merchant keeps on the server. */
+export interface SourceMaterial {
+  name: string
+  path: string
+  size: number
+}
+
+interface Group {
+  id: string
+  name: string
+}
+const ALL: Group = { id: '', name: '全部' }
+
+/** Lets the user choose a group of pictures, or all of them. */
+async function pickGroup(): Promise<Group | undefined> {
+  const reply = await masked('加载中', () =>
+    settled($http.get<{ parentIds?: CategoryNode[] }>('system/sourceMaterialGroup/optionsData')),
+  )
+  if (reply?.status !== 2000) return undefined
+  const children = reply.content?.parentIds ?? []
+  const root = { ...ALL, no: '', parentId: '', parentIds: '', level: 0, hasChildren: true, children }
+  return open(SelectCategory, { categorys: [root], noneSync: true })
+}
+
+/** The search outlives the dialog: who opens it again looks on where he was. */
+const search = { keyword: '', group: ALL }
+
+export class MaterialLibrary extends Behaviour {
+  keyword = search.keyword
+  group = search.group
+  readonly list = new PagedList<SourceMaterial>((page, size) => {
+    Object.assign(search, { keyword: this.keyword, group: this.group })
+    const query = { 'page.pn': page, 'page.size': size, groupId: this.group.id, keyword: this.keyword }
+    return requestPage('system/sourceMaterials/fetchSourceMaterials', query)
+  }, 20)
+
+  async pickGroup(): Promise<void> {
+    this.group = (await pickGroup()) ?? this.group
+  }
+  async reset(): Promise<void> {
+    this.keyword = ''
+    this.group = ALL
+    await this.list.reload()
+  }
+}
+
+const MOST = 5
+const MOST_BYTES = 1024 * 1024 - 1
+
+/** Pictures on their way into the library. */
+export class MaterialUpload extends Behaviour {
+  group = ALL
+  selImgs = shallow<readonly { file: File; address: string }[]>([])
+  private saving = false
+
+  async pickGroup(): Promise<void> {
+    this.group = (await pickGroup()) ?? this.group
+  }
+
+  /** What is chosen replaces what was chosen before. */
+  async chooseImg(how: 'album' | 'camera'): Promise<void> {
+    const chosen = await (how === 'album'
+      ? pictures.chooseSeveral(MOST)
+      : pictures.take().then(one => (one ? [one] : []))
+    ).catch(error => toast(failureText(error, '选择图片失败'), 3000))
+    if (!chosen?.length) return
+    const files = await masked('加载中', () => Promise.all(chosen.map(file => shrinkPicture(file, MOST_BYTES))))
+    if (files.some(({ size }) => size > MOST_BYTES)) toast('上传图片大小不能大于1MB', 3000)
+    this.forget()
+    this.selImgs = files
+      .filter(({ size }) => size <= MOST_BYTES)
+      .map(file => ({ file, address: URL.createObjectURL(file) }))
+  }
+  deleteImg(at: number): void {
+    this.selImgs = this.selImgs.filter((_, place) => place !== at)
+  }
+  forget(): void {
+    for (const { address } of this.selImgs) URL.revokeObjectURL(address)
+    this.selImgs = []
+  }
+
+  /** Sends the pictures one by one, then files those that arrived. True when none is left to send. */
+  async confirmUpload(): Promise<boolean> {
+    if (this.saving || this.selImgs.length === 0) return false
+    this.saving = true
+    try {
+      return await masked('上传中...', () => this.upload())
+    } finally {
+      this.saving = false
+    }
+  }
+
+  private async upload(): Promise<boolean> {
+    const sent = new Set<File>()
+    const paths: { name: string; path: string }[] = []
+    for (const { file } of this.selImgs) {
+      const address = 'fileupload/qiniu/image'
+      const reply = await settled(HttpClient.uploadFile<{ name: string; accessUrl: string }>(address, file, file.name))
+      if (reply?.status !== 2000 || !reply.content) continue
+      sent.add(file)
+      paths.push({ name: reply.content.name, path: reply.content.accessUrl })
+    }
+    const body = { groupId: this.group.id, paths }
+    const file = () => settled($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
+    const reply = paths.length > 0 ? await file() : undefined
+    if (reply?.status !== 2000) {
+      toast('上传失败', 3000)
+      return false
+    }
+    this.selImgs = this.selImgs.filter(({ file }) => !sent.has(file))
+    toast(this.selImgs.length > 0 ? `${this.selImgs.length}张图片上传失败` : '上传成功', 3000)
+    return this.selImgs.length === 0
+  }
+}
