@@ -53,7 +53,7 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
   /** The server still works on the save: nothing more can be changed or sent. */
   task: ServerTask | undefined
   /** Whether a new record was stored is not known. */
-  private unconfirmed = false
+  unconfirmed = false
   private saving = false
   protected left = false
 
@@ -96,6 +96,11 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
 
   /** Fills the form from what has been loaded. */
   protected abstract take(content: RecordReply<Form>): void
+
+  /** What the user enters besides the form, by the names of the page's fields. */
+  get own(): Record<string, unknown> {
+    return {}
+  }
 
   set(fields: Partial<Form>): void {
     Object.assign(this.form, fields)

@@ -13,7 +13,8 @@ export interface Draft {
   documentId: string
   no: string
   at: string
-  lines: number
+  /** How many goods a document has. */
+  lines?: number
   /** What became of its first save is not known. */
   unconfirmed: boolean
 }

@@ -57,6 +57,10 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   get tabs(): readonly FormTab<GroupEdit>[] {
     return groupTabs(this)
   }
+  override get own(): Record<string, unknown> {
+    const { tableData, chosenGroups } = this
+    return { tableData, chosenGroups }
+  }
   get levels(): Level[] {
     return levelsOf(this.settingForm.goodsLadderLevel ?? 0)
   }

@@ -63,6 +63,11 @@ export class GoodsEdit extends RecordEdit<GoodsRecord> {
     return goodsTabs(this)
   }
 
+  override get own(): Record<string, unknown> {
+    const { codeList, selGroup, cloudGoods } = this
+    return { codeList, selGroup, cloudGoods }
+  }
+
   // ---- loading ----
 
   protected take({ formData = {}, settings, optionData }: RecordReply<GoodsRecord>): void {
