@@ -109,6 +109,8 @@ export interface ListKind extends Family {
   permissions?: string
   /** Documents are not made here. */
   noCreate?: boolean
+  /** The editor's address, where that isn't "add" beside the list. */
+  editor?: string
 
   /** Sent with every page, whatever the user searches for. */
   filters?: Parameters
@@ -216,7 +218,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   private get editor(): string {
-    return this.screen.path.replace(/[^/]*$/, 'add')
+    return this.kind.editor ?? this.screen.path.replace(/[^/]*$/, 'add')
   }
 
   /** Opens another screen of the function for a row. */
@@ -225,7 +227,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   private openEditor(query: string): void {
-    void push(`${this.editor}?${query}`)
+    void push(`${this.editor}${this.editor.includes('?') ? '&' : '?'}${query}`)
   }
 
   /** What this user has entered here and not saved. */
