@@ -58,7 +58,7 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
   protected left = false
 
   /** The stored record's id; empty for a new one. */
-  readonly selectId: string
+  selectId: string
   /** Opened to view only. */
   readonly show: boolean
 

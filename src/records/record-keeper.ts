@@ -15,11 +15,15 @@ const copy = (fields: Fields): Record<string, string | undefined> =>
 
 /**
  * Keeps what the user has entered in a record's form and not saved, for the function's list to offer again. Only what he
- * has changed is kept: the rest of the record comes from the server when he goes on.
+ * has changed is kept: the rest of the record comes from the server when he goes on. `path` is the editor's address in the
+ * list that offers it: most lists have their editor beside them.
  */
-export function keepRecord(page: RecordEdit<object>, screen: Screen): void {
-  // a list offers the work of the editor beside it
-  if (page.show || !screen.path.endsWith('/add')) return
+export function keepRecord(
+  page: RecordEdit<object>,
+  screen: Screen,
+  path = screen.path.endsWith('/add') ? screen.path : '',
+): void {
+  if (page.show || !path) return
   const owner = currentOwner()
   const id = screen.query.draft || crypto.randomUUID?.() || `${Date.now()}-${Math.random()}`
   let loaded = { form: copy({}), own: copy({}) }
@@ -41,12 +45,12 @@ export function keepRecord(page: RecordEdit<object>, screen: Screen): void {
       return
     }
     kept = true
-    const { name, no } = page.form as { name?: string; no?: string }
+    const { name, title, no } = page.form as { name?: string; title?: string; no?: string }
     const work = { form: changed({ ...page.form }, loaded.form), own: changed(page.own, loaded.own) }
     await records.write([[`${id}/`, JSON.stringify(work)]])
     const at = new DateHelper().format('YYYY-MM-DD HH:mm')
     const { selectId: documentId, unconfirmed } = page
-    listDraft({ id, owner, path: screen.path, documentId, no: name || no || '', at, unconfirmed })
+    listDraft({ id, owner, path, documentId, no: name || title || no || '', at, unconfirmed })
   }
   const keepSoon = () => {
     due ??= setTimeout(() => void keep().catch(() => toast('本机存储不可用，未保存的内容无法保留', 3000)), PAUSE)
