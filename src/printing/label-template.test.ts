@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { type LabelElement, labelOf, newElement, templateIn, usualPaper } from './label-template'
+
+const element = (type: string, more: Partial<LabelElement> = {}): LabelElement => ({ ...newElement(type), ...more })
+const code = '6901234567892'
+const goods = { fields: { name: '样品炸酱面180g*50', code, discountRate: '90' }, symbol: code }
+const lines = (details: LabelElement[], paper = {}, record: Parameters<typeof labelOf>[1] = goods) =>
+  labelOf({ paperTemp: { ...usualPaper, ...paper }, details }, record).split('\r\n')
+
+test('a label says what its template asks for', () => {
+  const details = [
+    element('name'),
+    element('code', { isCode: true, y: 40 }),
+    element('discountRate', { x: 150 }),
+    element('custom1', { x: 150, y: 100 }),
+  ]
+  expect(lines(details)).toEqual([
+    'SIZE 74mm,42mm',
+    'GAP 2mm,0mm',
+    'DIRECTION 0',
+    'CLS',
+    'TEXT 15.98,15.98,"TSS24.BF2",0,1,1,"样品炸酱面180g*50"',
+    'BARCODE 15.98,100.56,"EAN128",119.88,1,0,1,2,"6901234567892"',
+    'TEXT 333.13,15.98,"TSS24.BF2",0,1,1,"9折"',
+    'TEXT 333.13,227.42,"TSS24.BF2",0,1,1,"自定义1"',
+    'PRINT 1,1',
+    '',
+  ])
+})
+
+test.each<[string, LabelElement, string | undefined, object?, Partial<typeof goods>?]>([
+  ['a finer printer', element('code', { isCode: true }), 'BARCODE 23.62,23.62,"EAN128",177.17,1,0,1,2,', { dpi: 300 }],
+  ['typed sizes', element('code', { isCode: true, bcHeight: '20' }), '"EAN128",159.84,', { paperWidth: '74.5' }],
+  [
+    'another kind of code',
+    element('code', { isCode: true, codeType: 'CODE_39', angle: 90, dwh: '2:4' }),
+    '"39",119.88,1,90,2,4,',
+  ],
+  ['a code without a value', element('code', { isCode: true }), 'PRINT 1,1', {}, { symbol: '' }],
+  ['a barcode as text', element('code', { rotation: 90, scaleX: 2 }), `"TSS24.BF2",90,2,1,"${code}"`],
+  ['a rate in per cent', element('discountRate', { hasPercent: true }), '"90%"'],
+  ['an uneven rate', element('discountRate'), '"8.88折"', {}, { fields: { ...goods.fields, discountRate: '88.8' } }],
+  ['a missing field', element('boxedNum'), ',""'],
+  ['beyond the margin', element('name', { x: -4, y: -20 }), 'TEXT 7.53,-26.30,'],
+  ['a text that would end its command', element('custom1', { title: '特价"\r\nPRINT 99' }), '"特价PRINT 99"'],
+])('%s', (_, one, part, paper, record) => {
+  expect(lines([one], paper, { ...goods, ...record })[4]).toContain(part)
+})
+
+test('a stored template is read as far as it can be printed', () => {
+  const paper = { paperWidth: 0, paperHeight: '30.5', paperGap: '2\r\nFORMAT', dpi: '300' }
+  const stored = [{ type: 'name', x: 12, scaleX: null, rotation: 'CLS' }, null, { x: 3 }, { type: 'code', dwh: '1' }]
+  const template = templateIn({ paperTemp: JSON.stringify(paper), details: JSON.stringify(stored) })
+  expect(template.paperTemp).toEqual({ ...usualPaper, paperHeight: '30.5', dpi: '300' })
+  expect(template.details).toEqual([element('name', { x: 12 }), element('code')])
+  for (const text of ['{"a"', 'null', '{}', undefined]) {
+    expect(templateIn({ paperTemp: text, details: text })).toEqual({ paperTemp: usualPaper, details: [] })
+  }
+})
