@@ -1,5 +1,6 @@
 import { Documents, type Stored } from './documents.ts'
 import type { Call, Row } from './http.ts'
+import { exampleLabels, type LabelTemplate } from './labels.ts'
 import type { User } from './session.ts'
 
 /** An answer that a test has ordered; see control.ts. */
@@ -38,6 +39,7 @@ export interface Task extends OrderedTask {
 export class Desk {
   readonly tokens = new Map<string, User>()
   readonly documents: Documents
+  readonly labels: LabelTemplate[]
   readonly tasks = new Map<string, Task>()
   /** How far each price synchronisation has come. */
   readonly syncSteps = new Map<string, number>()
@@ -50,6 +52,7 @@ export class Desk {
 
   constructor(readonly now: () => Date) {
     this.documents = new Documents(now)
+    this.labels = exampleLabels(now())
   }
 
   newId = (prefix: string) => `${prefix}${++this.#lastId}`

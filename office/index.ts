@@ -11,6 +11,7 @@ import { Desk, type Handler, type Routes } from './desk.ts'
 import { documentRoutes, taskRoutes } from './document-routes.ts'
 import { fileRoutes } from './files.ts'
 import { type Call, cut, FileReply, failed, Refusal, readRequest, send, sendJson, succeeded, Told } from './http.ts'
+import { labelRoutes } from './labels.ts'
 import { ladderRoutes } from './ladders.ts'
 import { lookupRoutes } from './lookups.ts'
 import { isOpen, nobody, sessionRoutes, users } from './session.ts'
@@ -33,6 +34,7 @@ const routes: Routes = {
   ...countRoutes,
   ...ladderRoutes,
   ...tagRoutes,
+  ...labelRoutes,
   ...adjustmentRoutes,
   ...syncRoutes,
   ...fileRoutes,
