@@ -36,16 +36,24 @@ async function providePrinter(page: Page): Promise<void> {
   })
 }
 
-test('a printer is found once, and prints the tags of a document while the user goes on', async ({ page }) => {
+/** Signs in and links the printer, from whose settings the templates of labels are reached too. */
+async function linkPrinter(page: Page): Promise<DocumentSteps> {
   await providePrinter(page)
   await signIn(page)
   const document = new DocumentSteps(page)
-  const { button, sheet, text } = document
-  await button('我的').click()
-  await button(/打印设置/).click()
+  await document.button('我的').click()
+  await document.button(/打印设置/).click()
   await page.getByRole('switch').click()
-  await button(/标签机/).click()
+  await document.button(/标签机/).click()
   await expect(page.getByText('连接成功')).toBeVisible()
+  return document
+}
+
+const printed = (page: Page) => page.evaluate(() => (window as unknown as { printed(): string }).printed())
+
+test('a printer is found once, and prints the tags of a document while the user goes on', async ({ page }) => {
+  const document = await linkPrinter(page)
+  const { button, sheet, text } = document
   await page.goBack()
 
   await button('功能').click()
@@ -65,12 +73,56 @@ test('a printer is found once, and prints the tags of a document while the user 
   await button('保存').click()
   await expect(page.getByText('保存成功')).toBeVisible()
   await expect(page.getByText('打印完成')).toBeVisible({ timeout: 15_000 })
-  const printed = await page.evaluate(() => (window as unknown as { printed(): string }).printed())
-  expect(printed.match(/"TSS24.BF2",0,1,1,".*"/g)).toEqual([
+  const tags = await printed(page)
+  expect(tags.match(/"TSS24.BF2",0,1,1,".*"/g)).toEqual([
     '"TSS24.BF2",0,1,1,"云杉优选苏打饼干"',
     '"TSS24.BF2",0,1,1,"5.70"',
     '"TSS24.BF2",0,1,1,"云杉优选苏打饼干"',
     '"TSS24.BF2",0,1,1,"10.80"',
   ])
-  expect(printed.split('PRINT 1,1\r\n')).toHaveLength(3)
+  expect(tags.split('PRINT 1,1\r\n')).toHaveLength(3)
+})
+
+test('a label is laid out with a finger, printed as it stands, saved and made the default', async ({ page }) => {
+  const { button, sheet } = await linkPrinter(page)
+  const finger = await page.context().newCDPSession(page)
+  /** Drags what is drawn under this name. */
+  async function drag(name: string, right: number, down: number): Promise<void> {
+    const box = await page.locator('svg text', { hasText: name }).boundingBox()
+    const at = (part: number) => [{ x: box!.x + 5 + right * part, y: box!.y + 5 + down * part }]
+    await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(0) })
+    for (const part of [0.5, 1]) {
+      await finger.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(part) })
+    }
+    await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  }
+
+  await button('要货分拣模板').click()
+  await expect(page.getByText('暂无数据')).toBeVisible()
+  await button('添加打印模板').click()
+  await button('条码').click()
+  await drag('条码', 0, 40)
+  await expect(page.getByText('x:0.00mm,y:10.58mm')).toBeVisible()
+  await button('条码属性').click()
+  await sheet('条码设置').getByRole('radio', { name: '条码' }).click()
+  await button('确定').click()
+  await button('名称').click()
+  await button('打印测试').click()
+  await expect(page.getByText('打印完成')).toBeVisible({ timeout: 15_000 })
+  expect((await printed(page)).split('\r\n').slice(0, -1)).toEqual([
+    ...['SIZE 74mm,42mm', 'GAP 2mm,0mm', 'DIRECTION 0', 'CLS'],
+    'BARCODE 15.98,100.56,"EAN128",119.88,1,0,1,2,"6901234567892"',
+    'TEXT 15.98,15.98,"TSS24.BF2",0,1,1,"样品炸酱面180g*50"',
+    'PRINT 1,1',
+  ])
+
+  await button('保存').dblclick()
+  await expect(page.getByText('保存成功')).toBeVisible()
+  await button('返回').click()
+  await button('设为默认').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: '确定' }).click()
+  await expect(page.getByText('设置成功')).toBeVisible()
+  await expect(button('设为默认')).toHaveCount(0)
+  await button('编辑').click()
+  await expect(page.locator('svg text')).toHaveText(['6901234567892', '名称'])
 })

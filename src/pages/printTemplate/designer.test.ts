@@ -1,0 +1,141 @@
+import { expect, test } from 'vitest'
+import { $http } from '@/common/http'
+import { screens } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { newElement } from '@/printing/label-template'
+import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { LabelDesigner } from './designer'
+import { barsOf } from './drawing'
+import SettingSheet from './SettingSheet.vue'
+import { pageSetting, SettingEdit } from './settings'
+
+const desk = useDesk()
+
+async function designer(query: Record<string, string> = { type: 'SORT_CODE' }): Promise<LabelDesigner> {
+  const page = new LabelDesigner(openScreen('/pages/printTemplate/index', query))
+  await page.getData()
+  return page
+}
+const places = (page: LabelDesigner) => page.modules.map(({ type, x, y }) => [type, x, y])
+
+test.each([
+  ['DISCOUNT_CODE', '折扣码打印模板', 18, '箱装规格,到期时间,保质期'],
+  ['PRICETAG_CODE', '价签打印模板', 16, '名称,规格'],
+  ['SORT_CODE', '要货分拣打印模板', 17, '箱装规格,保质期'],
+  ['', '', 17, '名称,折扣率,规格'],
+])('labels of the kind "%s" offer what they can say', async (type, title, count, part) => {
+  const page = await designer({ type })
+  expect([page.titleName, page.codeList.length]).toEqual([title, count])
+  expect(page.codeList.map(element => element.title).join()).toContain(part)
+})
+
+test('a finger takes the first of several elements in one place, and loses none over the edge', async () => {
+  const page = await designer()
+  for (const type of ['name', 'price', 'name']) page.addModules(type)
+  page.touch({ x: 5, y: 5 })
+  page.drag({ x: 45, y: 45 })
+  expect(places(page)).toEqual([
+    ['name', 40, 40],
+    ['price', 0, 0],
+  ])
+  page.touch({ x: 5, y: 5 })
+  page.drag({ x: -4, y: -999 })
+  expect(page.selectItem).toMatchObject({ type: 'price', x: -9, y: -5 })
+  expect([page.touch({ x: -30, y: 300 }), page.selectItem?.type]).toEqual([false, 'price'])
+  expect([page.touch({ x: 200, y: 120 }), page.selectItem]).toEqual([true, undefined])
+  page.drag({ x: 0, y: 0 })
+  page.deleteOne()
+  expect([page.selectIndex, page.modules.length]).toEqual([-1, 2])
+
+  page.touch({ x: 45, y: 45 })
+  page.deleteOne()
+  expect(page.codeList.filter(({ hasJoin }) => hasJoin).map(({ type }) => type)).toEqual(['price'])
+})
+
+test('what a smaller paper would cut off stays within reach; a dialog that is closed changes nothing', async () => {
+  const page = await designer()
+  page.addModules('name')
+  page.touch({ x: 5, y: 5 })
+  page.drag({ x: 205, y: 105 })
+  const paper = { ...page.paperForm, paperWidth: '30', paperHeight: '20' }
+  await Promise.all([page.editPage(), answer(SettingSheet)])
+  expect(page.paperForm.paperWidth).toBe('74')
+  await Promise.all([page.editPage(), answer(SettingSheet, paper)])
+  expect(places(page)).toEqual([['name', 86, 54]])
+  await page.editDetail(0)
+  await Promise.all([page.editDetail(1), answer(SettingSheet, { ...page.selectItem!, scaleX: 3 })])
+  expect(page.selectItem).toMatchObject({ scaleX: 3, scaleY: 1 })
+})
+
+test('a dialog takes no paper that nothing could be printed on', () => {
+  const paper = { paperWidth: '74', paperHeight: '42', paperGap: 2, paperColumnCount: 1, dpi: 203 }
+  const typed = (field: string, text: string) => {
+    const page = new SettingEdit(pageSetting, paper)
+    const row = pageSetting.rows.find(row => row.field === field)!
+    page.enter(row, text)
+    row.left?.(page)
+    return page.refusal ?? page.settingForm[field]
+  }
+  expect([typed('paperWidth', '74.'), typed('paperHeight', ''), typed('paperGap', '0')]).toEqual(['74', '42', '0'])
+  expect([typed('paperWidth', '0'), typed('dpi', '0')]).toEqual(['宽度不能为0', 'DPI不能为0'])
+  expect(typed('paperGap', '21')).toBe('间隙过大，标签上没有可打印的位置')
+})
+
+test.each([
+  ['CODE_128', true],
+  ['CODE_39', true],
+  ['EAN13', true],
+  ['EAN8', false],
+  ['nonsense', false],
+])('%s shows the sample’s barcode: %s', (codeType, drawn) => {
+  expect(Boolean(barsOf({ ...newElement('code'), codeType }))).toBe(drawn)
+})
+
+test('a stored template is changed in its place; one that didn’t come can’t be saved over', async () => {
+  await desk.order('on', { path: 'label-2/update', reply: { status: 5000, message: '模板正在使用' } })
+  const page = await designer({ id: 'label-2' })
+  expect([page.loading, overlay.toast]).toEqual(['failed', '模板正在使用'])
+  await page.saveGoods()
+  await page.getData()
+  expect([page.titleName, page.form.title, page.modules.length]).toEqual(['价签打印模板', '货架价签', 3])
+  page.addModules('unit')
+  await page.saveGoods()
+  const posts = (await desk.requests('app/print')).filter(({ method }) => method === 'POST')
+  expect(posts.map(({ path, body }) => [path, body.title, body.type, body.details.length])).toEqual([
+    ['app/print/label-2/update', '货架价签', 'PRICETAG_CODE', 4],
+  ])
+})
+
+test('a new template is created once, and asked about when its save had no answer', async () => {
+  const page = await designer()
+  await page.saveGoods()
+  expect(overlay.toast).toBe('请添加模板内容')
+  page.addModules('name')
+  await desk.order('on', { path: 'print/create', drop: true })
+  await page.saveGoods()
+  const [, question] = await Promise.all([page.saveGoods(), say(false)])
+  expect(question).toContain('可能已经生成')
+  await Promise.all([page.saveGoods(), say(true)])
+  await Promise.all([page.saveGoods(), page.saveGoods()])
+  const posts = (await desk.requests('app/print')).filter(({ method }) => method === 'POST')
+  expect(posts.map(({ path }) => path)).toEqual([
+    'app/print/create',
+    'app/print/create',
+    `app/print/${page.selectId}/update`,
+  ])
+})
+
+test('who may only look keeps what he has laid out until he agrees to drop it', async () => {
+  const looker = { merchantNo: '800001', username: 'look', password: '123456' }
+  storage.set('token', (await $http.post<{ accessToken: string }>('signin', looker)).content!.accessToken)
+  openScreen('/pages/menu/menu')
+  const page = await designer()
+  page.addModules('name')
+  await page.saveGoods()
+  expect([overlay.toast, page.modules.length]).toEqual(['您没有权限修改打印模板', 1])
+  await Promise.all([page.goBack(), say(false)])
+  expect(screens).toHaveLength(2)
+  await Promise.all([page.goBack(), say(true)])
+  expect(screens).toHaveLength(1)
+})

@@ -1,0 +1,202 @@
+import { $http, type Parameters, type ResponseEnvelope, reading } from '@/common/http'
+import { open } from '@/platform/dialogs'
+import type { Screen } from '@/platform/navigation'
+import { moved, toast, toastSuccess } from '@/platform/overlay'
+import {
+  type LabelElement,
+  newElement,
+  type PaperTemp,
+  PIXELS_PER_MM,
+  printLabels,
+  templateIn,
+  usualPaper,
+} from '@/printing/label-template'
+import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
+import { boxOf, distance, type Point, testValue } from './drawing'
+import { kindOf, paletteOf } from './kinds'
+import SettingSheet from './SettingSheet.vue'
+import { codeSetting, pageSetting, textSetting } from './settings'
+
+/** The paper and what stands on it come as JSON texts. */
+interface StoredTemplate {
+  title?: string
+  type?: string
+  paperTemp?: string
+  details?: string
+}
+
+interface TemplateForm {
+  title: string
+  type: string
+  paperTemp: PaperTemp
+  details: readonly LabelElement[]
+}
+
+/** How far from an element a finger still means it, and how much of an element always stays on the label. */
+const REACH = 12
+
+const between = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))
+
+/** The designer of a label: what stands on it and where, in pixels of the drawing. */
+export class LabelDesigner extends RecordEdit<TemplateForm> {
+  protected readonly path = 'app/print'
+  readonly tabs = []
+  override form: TemplateForm
+  selectIndex = -1
+  /** Where the finger came down, and where the element stood then. */
+  private startPos = { x: 0, y: 0, moduleX: 0, moduleY: 0 }
+
+  constructor(screen: Screen) {
+    super(screen)
+    this.form = { title: '', type: screen.query.type ?? '', paperTemp: usualPaper, details: [] }
+  }
+
+  get titleName(): string {
+    return kindOf(this.form.type).title
+  }
+  get paperForm(): PaperTemp {
+    return this.form.paperTemp
+  }
+  get modules(): readonly LabelElement[] {
+    return this.form.details
+  }
+
+  /** A new template begins as the default of its kind, if there is one. */
+  override async getData(): Promise<void> {
+    if (!this.isNew) return super.getData()
+    this.loading = 'running'
+    const query = { type: this.form.type }
+    const reply = await reading('加载中', () => $http.get<StoredTemplate>(`${this.path}/getDefaultTemplate`, query))
+    this.read((reply?.status === 2000 && reply.content) || {})
+    this.loading = 'done'
+  }
+
+  protected take({ formData }: RecordReply<object>): void {
+    this.read(formData as StoredTemplate)
+    if (this.modules.length === 0) toast('打印模板没有内容')
+  }
+
+  private read(stored: StoredTemplate): void {
+    const { paperTemp, details } = templateIn(stored)
+    this.form = { title: stored.title ?? '', type: this.form.type || (stored.type ?? ''), paperTemp, details: [] }
+    this.form.details = details.map(element => this.within({ ...element, hasJoin: true }))
+  }
+
+  // ---- what stands on the label ----
+
+  get selectItem(): LabelElement | undefined {
+    return this.modules[this.selectIndex]
+  }
+
+  /** The part of the paper that is printed on, in pixels. */
+  get area(): { width: number; height: number; margin: number } {
+    const { paperWidth, paperHeight, paperGap } = this.paperForm
+    const inside = (paper: unknown) => Math.max(0, (Number(paper) - 2 * Number(paperGap)) * PIXELS_PER_MM)
+    return { width: inside(paperWidth), height: inside(paperHeight), margin: Number(paperGap) * PIXELS_PER_MM }
+  }
+
+  get codeList(): { type: string; title: string; hasJoin: boolean }[] {
+    return paletteOf(this.form.type).map(type => {
+      const { title } = newElement(type)
+      return { type, title, hasJoin: this.modules.some(element => element.type === type) }
+    })
+  }
+
+  /** An element may hang over the edge, but not leave the label: nobody could take hold of it again. */
+  private within(element: LabelElement): LabelElement {
+    const { width, height } = this.area
+    const { left, right, top, bottom } = boxOf({ ...element, x: 0, y: 0 })
+    const inside = (at: number, from: number, to: number, room: number) => {
+      const stays = Math.min(REACH, (to - from) / 2)
+      return between(Math.ceil(stays - to), at, Math.floor(room - stays - from))
+    }
+    return { ...element, x: inside(element.x, left, right, width), y: inside(element.y, top, bottom, height) }
+  }
+
+  private setModules(modules: readonly LabelElement[]): void {
+    this.set({ details: modules.map(element => this.within(element)) })
+  }
+
+  private replaceSelected(element: LabelElement): void {
+    this.setModules(this.modules.map((other, at) => (at === this.selectIndex ? element : other)))
+  }
+
+  addModules(type: string): void {
+    if (this.modules.some(element => element.type === type)) return
+    this.setModules([...this.modules, { ...newElement(type), hasJoin: true }])
+  }
+
+  deleteOne(): void {
+    if (!this.selectItem) return
+    this.setModules(this.modules.filter((_, at) => at !== this.selectIndex))
+    this.selectIndex = -1
+    moved()
+  }
+
+  /**
+   * The finger comes down on the label: it takes the nearest element, of several in one place the first. False beside the
+   * label, where it changes nothing.
+   */
+  touch(point: Point): boolean {
+    const { width, height } = this.area
+    let nearest = REACH
+    let touched: LabelElement | undefined
+    for (const element of this.modules) {
+      const far = distance(element, point)
+      if (far > nearest) continue
+      nearest = far
+      touched = element
+    }
+    const outside = point.x < 0 || point.y < 0 || point.x > width || point.y > height
+    if (!touched && outside) return false
+    this.selectIndex = this.modules.findIndex(({ x, y }) => x === touched?.x && y === touched.y)
+    const { x = 0, y = 0 } = this.selectItem ?? {}
+    this.startPos = { x: point.x, y: point.y, moduleX: x, moduleY: y }
+    return true
+  }
+
+  drag(point: Point): void {
+    const { selectItem, startPos } = this
+    if (!selectItem) return
+    const x = startPos.moduleX + Math.round(point.x - startPos.x)
+    const y = startPos.moduleY + Math.round(point.y - startPos.y)
+    if (x !== selectItem.x || y !== selectItem.y) this.replaceSelected({ ...selectItem, x, y })
+  }
+
+  // ---- settings ----
+
+  /** Opens the settings of the barcode (0), or those of any element's text (1). */
+  async editDetail(which: 0 | 1): Promise<void> {
+    const { selectItem } = this
+    if (!selectItem || (which === 0 && selectItem.type !== 'code')) return
+    const setting = which === 0 ? codeSetting : textSetting
+    const edited = await open(SettingSheet, { setting, value: selectItem })
+    if (edited) this.replaceSelected(edited as unknown as LabelElement)
+  }
+
+  async editPage(): Promise<void> {
+    const edited = await open(SettingSheet, { setting: pageSetting, value: this.paperForm })
+    if (!edited) return
+    this.set({ paperTemp: edited as unknown as PaperTemp })
+    this.setModules(this.modules)
+  }
+
+  // ---- printing and saving ----
+
+  printTest(): Promise<void> {
+    return printLabels(this.form, [testValue])
+  }
+
+  protected override refusal(): Refusal | undefined {
+    return this.modules.length === 0 ? ['请添加模板内容'] : undefined
+  }
+  protected override send(body: Parameters): Promise<ResponseEnvelope> {
+    return $http.postJSON(this.address, body)
+  }
+  /** The template stays open: a test print may ask for another change. */
+  protected override async accepted({ content }: ResponseEnvelope): Promise<void> {
+    this.selectId ||= (content as { id?: string } | null)?.id ?? ''
+    this.unsaved = false
+    toastSuccess('保存成功')
+  }
+}

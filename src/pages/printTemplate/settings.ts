@@ -1,0 +1,126 @@
+import { Behaviour } from '@/common/behaviour'
+import { toNumber } from '@/common/number-format'
+import type { FormRow } from '@/documents/editor/form-row'
+import { open } from '@/platform/dialogs'
+import { SelectCustomer } from '@/select-model'
+
+type SettingForm = Record<string, unknown>
+type Row = FormRow<SettingEdit, SettingForm>
+
+interface Setting {
+  title: string
+  rows: readonly Row[]
+  refusal?: (form: SettingForm) => string | undefined
+}
+
+/** A copy of an element or of the paper, while its dialog is open. */
+export class SettingEdit extends Behaviour {
+  readonly readonly = false
+  settingForm: SettingForm
+
+  constructor(
+    readonly setting: Setting,
+    private readonly before: object,
+  ) {
+    super()
+    this.settingForm = { ...before }
+  }
+
+  get form(): SettingForm {
+    return this.settingForm
+  }
+
+  enter({ field }: Row, value: unknown): void {
+    this.settingForm[field] = value
+  }
+  async pick(row: Row): Promise<void> {
+    Object.assign(this.settingForm, await row.pick?.(this))
+  }
+
+  /** The user has left a typed field: an emptied one gets back what it held. */
+  leave({ field, type }: Row): void {
+    const value = this.settingForm[field]
+    if (typeof value !== 'string') return
+    const text = type === 'num' ? value.replace(/\.$/, '') : value
+    this.settingForm[field] = text.trim() === '' ? (this.before as SettingForm)[field] : text
+  }
+
+  /** What keeps the copy from being taken over. */
+  get refusal(): string | undefined {
+    const { setting, settingForm } = this
+    const isNone = ({ type, field }: Row) => type === 'num' && field !== 'paperGap' && toNumber(settingForm[field]) <= 0
+    const none = setting.rows.find(isNone)
+    return none ? `${none.label.replace(/[(：].*/, '')}不能为0` : setting.refusal?.(settingForm)
+  }
+}
+
+function typed(label: string, field: string, type: 'ipt' | 'num' = 'ipt'): Row {
+  const row: Row = { label, field, type, left: page => page.leave(row) }
+  return row
+}
+
+const chosen = (label: string, field: string, title: string, list: readonly (string | number)[]): Row => ({
+  label,
+  field,
+  async pick() {
+    const option = await open(SelectCustomer, { title, valueList: list.map(one => ({ text: String(one) })) })
+    return option && { [field]: list.find(one => String(one) === option.text) }
+  },
+})
+
+/** Off or on, each with its own word. */
+const either = (label: string, field: string, off: string, on: string): Row => ({
+  label,
+  field,
+  value: ({ form }) => Boolean(form[field]),
+  options: [
+    { text: off, value: false },
+    { text: on, value: true },
+  ],
+})
+
+const batchList = ['1:2', '1:3', '2:3', '2:4', '3:5', '3:6']
+const codeList = ['CODE_128', 'CODE_39', 'EAN13', 'EAN8']
+const ratioList = [0, 90, 180, 270]
+const saleList = [1, 2, 3, 4, 5, 6, 7, 8]
+
+export const pageSetting: Setting = {
+  title: '页面设置',
+  rows: [
+    typed('宽度(mm)：', 'paperWidth', 'num'),
+    typed('高度(mm)：', 'paperHeight', 'num'),
+    typed('间隙(mm)：', 'paperGap', 'num'),
+    typed('列数：', 'paperColumnCount', 'num'),
+    typed('DPI：', 'dpi', 'num'),
+  ],
+  refusal({ paperWidth, paperHeight, paperGap }) {
+    const room = Math.min(toNumber(paperWidth), toNumber(paperHeight)) - 2 * toNumber(paperGap)
+    return room > 0 ? undefined : '间隙过大，标签上没有可打印的位置'
+  },
+}
+
+export const codeSetting: Setting = {
+  title: '条码设置',
+  rows: [
+    typed('标题：', 'title'),
+    typed('高度(mm)：', 'bcHeight', 'num'),
+    chosen('比例：', 'dwh', '条码粗细', batchList),
+    chosen('角度：', 'angle', '旋转角度', ratioList),
+    chosen('条码类型：', 'codeType', '条码类型', codeList),
+    either('打印内容：', 'isCode', '标题', '条码'),
+  ],
+}
+
+export const textSetting: Setting = {
+  title: '文字属性设置',
+  rows: [
+    typed('打印字段：', 'title'),
+    chosen('旋转角度：', 'rotation', '旋转角度', ratioList),
+    chosen('x方向倍数：', 'scaleX', '放大倍数', saleList),
+    chosen('y方向倍数：', 'scaleY', '放大倍数', saleList),
+    {
+      ...either('显示百分比：', 'hasPercent', '显示N折', '显示百分比'),
+      shown: ({ form }) => form.type === 'discountRate',
+    },
+  ],
+}

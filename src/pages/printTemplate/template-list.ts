@@ -1,0 +1,68 @@
+import { $http, settled } from '@/common/http'
+import type { DocumentRow } from '@/common/voucher'
+import { DocumentListMixin, deleteButton, type ListKind } from '@/documents/list/document-list'
+import { field } from '@/lists/card-rows'
+import { requestPage } from '@/lists/paged-list'
+import { ask } from '@/platform/dialogs'
+import type { Screen } from '@/platform/navigation'
+import { masked, toast, toastSuccess } from '@/platform/overlay'
+import { designerOf, kindOf } from './kinds'
+
+const PATH = 'app/print'
+
+/** The templates of one kind of label, or of all. They come in one piece, and no permission guards them but the server's. */
+const listKind = (type?: string): ListKind => ({
+  title: '打印模板',
+  heading: kindOf(type).title || '打印模板',
+  priceKind: null,
+  defUrl: PATH,
+  editor: designerOf(type),
+  async fetchPage() {
+    const reply = await requestPage<DocumentRow>(`${PATH}/queryList`, {})
+    if ('failure' in reply) return reply
+    return { rows: reply.rows.filter(row => !type || row.type === type), last: true }
+  },
+  hasOrder: false,
+  fields: [],
+  states: [],
+  // nobody can name a template; one that was made from another bears that one's name
+  head: row => row.title || kindOf(row.type).title,
+  rows: [
+    { label: '模板类型', text: row => kindOf(row.type).purpose },
+    {
+      label: '是否默认',
+      words: ({ hasDef }) => [hasDef ? { text: '是', tone: 'good' } : { text: '否', tone: 'danger' }],
+    },
+    field('创建时间', 'createAt'),
+  ],
+  foot: null,
+  counter: null,
+  totals: [],
+  create: '添加打印模板',
+  asksDelete: '是否确认删除该模板?',
+  buttons: [
+    { text: '设为默认', code: '', shown: row => !row.hasDef, run: (page, row) => (page as TemplateList).setDef(row) },
+    { text: '编辑', code: '', run: (page, row) => page.addInventory(row.id) },
+    { ...deleteButton, code: '', shown: undefined },
+  ],
+})
+
+export class TemplateList extends DocumentListMixin {
+  constructor(screen: Screen) {
+    super(screen, listKind(screen.query.type))
+  }
+
+  override get mayCreate(): boolean {
+    return true
+  }
+
+  /** Labels of its kind begin with this template from now on. */
+  async setDef({ id }: DocumentRow): Promise<void> {
+    if (!(await ask('是否确认将该模板设为默认?'))) return
+    const reply = await masked('加载中', () => settled($http.post(`${PATH}/${encodeURIComponent(id)}/updateDef`)))
+    if (Number(reply?.status) === 2000) {
+      toastSuccess('设置成功')
+      await this.list.reload()
+    } else if (reply) toast(reply.message || '设置失败')
+  }
+}
