@@ -1,3 +1,4 @@
+import { Catalogue } from './catalogue.ts'
 import { Documents, type Stored } from './documents.ts'
 import type { Call, Row } from './http.ts'
 import { exampleLabels, type LabelTemplate } from './labels.ts'
@@ -39,6 +40,7 @@ export interface Task extends OrderedTask {
 export class Desk {
   readonly tokens = new Map<string, User>()
   readonly documents: Documents
+  readonly catalogue = new Catalogue()
   readonly labels: LabelTemplate[]
   readonly tasks = new Map<string, Task>()
   /** How far each price synchronisation has come. */

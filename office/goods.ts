@@ -1,5 +1,6 @@
 /** The goods: categories, prices, stock, batches and storage locations. Figures are computed, so they never change. */
 
+import { current, overlaid } from './catalogue.ts'
 import type { Row } from './http.ts'
 import { brands, type Enumerated, findWarehouse, hugeSupplierId, suppliers } from './master.ts'
 import { addDays, dayText } from './time.ts'
@@ -121,8 +122,18 @@ function categoryOf(names: readonly string[]): string {
   return parents.at(-1)!
 }
 
-export const childCategories = (parentId: string): Category[] =>
-  [...categoriesById.values()].filter(one => one.parentId === parentId)
+export const findCategory = (id: unknown): Category | undefined => {
+  const { categories } = current()
+  return categories.has(String(id)) ? categories.get(String(id)) : categoriesById.get(String(id))
+}
+export const allCategories = (): readonly Category[] => overlaid([...categoriesById.values()], current().categories)
+
+export const childCategories = (parentId: string): Category[] => {
+  const all = allCategories()
+  return all
+    .filter(one => one.parentId === parentId)
+    .map(one => ({ ...one, hasChildren: all.some(other => other.parentId === one.id) }))
+}
 
 /** Numbers for the n-th goods. The three kinds of id run through the same range on purpose: they are easily mixed up. */
 const identity = (n: number, id = String(1001 + n)) => ({
@@ -260,7 +271,10 @@ function stateOf(n: number): Enumerated {
   return n % 11 === 7 ? states.fresh : states.normal
 }
 
+/** The goods that every desk begins with. */
 export const goods: readonly Goods[] = makeGoods()
+/** The goods as the desk has them now. */
+export const allGoods = (): readonly Goods[] => overlaid(goods, current().goods)
 
 /** Where the numbers of the huge supplier's goods begin. */
 const MANY = 100_000
@@ -295,8 +309,12 @@ const byGoodsId = new Map(goods.map(one => [one.goodsId, one]))
 const byItemId = new Map(goods.map(one => [one.goodsItemId, one]))
 const findAmongMany = (id: unknown, first: string) =>
   Number(id) >= Number(first) ? goodsOfHugeSupplier()[Number(id) - Number(first)] : undefined
-export const findGoods = (id: unknown) => byGoodsId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsId)
-export const findGoodsItem = (id: unknown) => byItemId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsItemId)
+export const findGoods = (id: unknown): Goods | undefined =>
+  current().goods.get(String(id)) ?? byGoodsId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsId)
+export const findGoodsItem = (id: unknown): Goods | undefined =>
+  [...current().goods.values()].find(one => one?.goodsItemId === String(id)) ??
+  byItemId.get(String(id)) ??
+  findAmongMany(id, identity(MANY).goodsItemId)
 
 /** A number from 0 to 1 that is always the same for the same words. */
 function chance(...words: unknown[]): number {
@@ -429,7 +447,7 @@ const listed = (list: unknown, value: string) => String(list).split(',').include
 export function searchGoods(query: Row): Goods[] {
   const word = String(query.word ?? query.keyword ?? query.code ?? '').trim()
   const isHuge = [query.supplierId, query.orderSupplierId].includes(hugeSupplierId)
-  const source = isHuge ? [...goods, ...goodsOfHugeSupplier()] : goods
+  const source = isHuge ? [...allGoods(), ...goodsOfHugeSupplier()] : allGoods()
   const found = source.filter(
     one =>
       (!query.supplierId || one.supplierIds.includes(String(query.supplierId))) &&

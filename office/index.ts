@@ -5,15 +5,19 @@
 
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { adjustmentRoutes } from './adjustments.ts'
+import { openCatalogue } from './catalogue.ts'
+import { categoryRoutes } from './categories.ts'
 import { control, takeOrderedAnswer } from './control.ts'
 import { countRoutes } from './counts.ts'
 import { Desk, type Handler, type Routes } from './desk.ts'
 import { documentRoutes, taskRoutes } from './document-routes.ts'
 import { fileRoutes } from './files.ts'
+import { goodsRecordRoutes } from './goods-records.ts'
 import { type Call, cut, FileReply, failed, Refusal, readRequest, send, sendJson, succeeded, Told } from './http.ts'
 import { labelRoutes } from './labels.ts'
 import { ladderRoutes } from './ladders.ts'
 import { lookupRoutes } from './lookups.ts'
+import { materialRoutes } from './materials.ts'
 import { isOpen, nobody, sessionRoutes, users } from './session.ts'
 import { syncRoutes } from './sync.ts'
 import { tagRoutes } from './tags.ts'
@@ -29,6 +33,9 @@ export const signIns: readonly { who: string; merchantNo: string; username: stri
 const routes: Routes = {
   ...sessionRoutes,
   ...lookupRoutes,
+  ...goodsRecordRoutes,
+  ...categoryRoutes,
+  ...materialRoutes,
   ...documentRoutes(),
   ...taskRoutes,
   ...countRoutes,
@@ -59,6 +66,7 @@ function answer(call: Call, desk: Desk) {
   const user = desk.tokens.get(String(call.headers['x-access-token']))
   if (!user && !isOpen(call.path)) return failed(4010, '登录已失效，请重新登录')
   const route = findRoute(call)
+  openCatalogue(desk.catalogue)
   if (!route) return failed(404, `没有这个接口：${call.method} ${call.path}`)
   try {
     const content = route.handler({ call, desk, user: user ?? nobody }, ...route.parts)
@@ -83,6 +91,7 @@ export function createOffice({ now = () => new Date() }: { now?: () => Date } = 
 
     const call = await readRequest(req)
     if (call.path.startsWith('__office/')) {
+      openCatalogue(desk.catalogue)
       if (call.path === '__office/reset') desks.delete(name)
       return sendJson(res, succeeded(control(call, desk)))
     }

@@ -18,7 +18,7 @@ const types: Record<string, string> = {
 }
 const states: Record<string, string> = { NORMAL: '正常', DISABLED: '禁用' }
 const options = (texts: Record<string, string>) => Object.entries(texts).map(([key, text]) => ({ key, text }))
-const storeGroups = ['直营店', '加盟店'].map((name, i) => ({
+export const storeGroups = ['直营店', '加盟店'].map((name, i) => ({
   id: String(i + 1),
   no: `FZ0${i + 1}`,
   name,

@@ -1,5 +1,6 @@
 /** Documents that give goods new prices: approved at once, they change what the next look-up shows on the same desk. */
 
+import { current } from './catalogue.ts'
 import type { DocumentType } from './document-types.ts'
 import { findGoods, type Goods } from './goods.ts'
 import { Refusal, type Row } from './http.ts'
@@ -13,8 +14,14 @@ const levelled = (field: string, first: number, from: 0 | 1, count: number, valu
     Array.from({ length: count }, (_, i) => [`${field}${i === 0 && from === 0 ? '' : i + 1}`, round(value(first + i))]),
   )
 
-/** All prices, rates and points of a goods. `price` is what it sells for. */
+/** All prices, rates and points of a goods: as they were saved with it, or made up. `price` is what it sells for. */
 export function adjustable(one: Goods): Row {
+  const saved = current().records.get(one.id)
+  const prices = firstPrices(one)
+  return saved ? Object.fromEntries(Object.keys(prices).map(field => [field, Number(saved[field]) || 0])) : prices
+}
+
+function firstPrices(one: Goods): Row {
   const price = Number(one.salePrice)
   return {
     ...{

@@ -1,0 +1,133 @@
+import { expect, test, vi } from 'vitest'
+import { $http } from '@/common/http'
+import type { GoodsLine } from '@/common/voucher'
+import { overlay } from '@/platform/overlay'
+import { scanner } from '@/platform/scanner'
+import { SelectBrand, SelectCategory, SelectCustomer, SelectSupplier } from '@/select-model'
+import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { GoodsEdit } from './goods-edit'
+import type { GoodsRecord } from './goods-record'
+
+const desk = useDesk()
+
+async function open(id = ''): Promise<GoodsEdit> {
+  const page = new GoodsEdit(openScreen('/pages/goodsManagement/lsGoods/add', { id }))
+  await page.getData()
+  return page
+}
+const rows = (page: GoodsEdit) => page.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows))
+const row = (page: GoodsEdit, field: string) => rows(page).find(row => row.field === field)!
+/** Types into a field and goes on. */
+async function type(page: GoodsEdit, field: string, text: string): Promise<void> {
+  page.enter(row(page, field), text)
+  await row(page, field).left?.(page)
+}
+const pick = (page: GoodsEdit, field: string, component: object, chosen: unknown) =>
+  Promise.all([page.selectDkRow(row(page, field)), answer(component, chosen)])
+const isOpen = (page: GoodsEdit, field: string) => row(page, field).enabled?.(page) ?? true
+const told = async (page: GoodsEdit) => {
+  overlay.toast = ''
+  await page.saveGoods()
+  return [overlay.toast, page.tabs[page.tabIndex]?.text]
+}
+const find = async (word: string) =>
+  (await $http.get<{ content: GoodsLine[] }>('goods/goods/selectGoods', { word })).content!.content
+
+test('a new goods is made at the shelf, and documents find it', async () => {
+  const page = await open()
+  vi.spyOn(scanner, 'scan').mockResolvedValue('6923450657715')
+  await page.scanGoods(0)
+  page.tabIndex = 2
+  expect(await told(page)).toEqual(['商品名称不能为空', '基本信息'])
+  await type(page, 'name', '青柠气泡水')
+  expect(page.form).toMatchObject({ pinyin: 'qingningqipaoshui', spell: 'qnqps' })
+  await type(page, 'unit', '瓶')
+  await pick(page, 'categoryName', SelectCategory, { id: '111111', name: '饼干' })
+  await pick(page, 'brandName', SelectBrand, { id: '401', name: '云杉优选' })
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
+  await type(page, 'purchasePrice', '4')
+  expect(page.form).toMatchObject({ price: 5.4, vipPrice: 5.12, vipPrice3: 5.12, deliveryPrice2: 4.2 })
+  await type(page, 'price', '3')
+  await type(page, 'vipPrice', '2.9')
+  expect([page.form.vipPrice2, page.form.vipPrice3]).toEqual(['2.9', '2.9'])
+
+  const saving = page.saveGoods()
+  expect(await say(true)).toBe('条码1校验失败,是否确认保存')
+  await saving
+  expect(overlay.toast).toBe('零售价不能小于进货价')
+  page.setCode(0, '6923450657713')
+  await type(page, 'price', '5.5')
+  expect(await told(page)).toEqual(['请选择供应商', '基本信息'])
+  await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '云岭食品', type: { key: 'NORMAL' } })
+  page.addCode()
+  page.setCode(1, '6923450657713')
+  expect(await told(page)).toEqual(['条码不能重复', '基本信息'])
+  page.deleteCode(1)
+  // two taps make one goods
+  await Promise.all([page.saveGoods(), page.saveGoods()])
+  expect(overlay.toast).toBe('保存成功')
+  expect(await find('6923450657713')).toMatchObject([{ name: '青柠气泡水', purchasePrice: 4 }])
+
+  const again = await open()
+  await type(again, 'name', '另一种')
+  again.set({ unit: '瓶', categoryId: '111111', supplierId: '2001' })
+  again.setCode(0, '6923450657713')
+  expect((await told(again))[0]).toContain('已被商品【青柠气泡水】使用')
+  expect(again.form.name).toBe('另一种')
+})
+
+test('one field of a stored goods changes, and nothing else of it', async () => {
+  const before = (await $http.get<{ formData: GoodsRecord }>('goods/goods/1001/update')).content!.formData
+  const page = await open('1001')
+  expect([isOpen(page, 'price'), isOpen(page, 'pointVal'), isOpen(page, 'hasManageStock')]).toEqual([
+    false,
+    false,
+    false,
+  ])
+  await type(page, 'goodsSpec', '120g')
+  await page.saveGoods()
+  const after = (await $http.get<{ formData: GoodsRecord }>('goods/goods/1001/update')).content!.formData
+  const plain = ({ attachRemark: _, ...record }: GoodsRecord) =>
+    Object.fromEntries(Object.entries(record).filter(([, value]) => value))
+  const { goodTypeName, sellWayText, stateText, groupList, ...rest } = plain(after)
+  expect(rest).toEqual({ ...plain(before), goodsSpec: '120g' })
+  expect(JSON.parse(String(after.attachRemark))).toContainEqual({ key: '储存条件', remark: '阴凉干燥处' })
+})
+
+test('type and sell way decide what else can be entered', async () => {
+  const page = await open()
+  await pick(page, 'supplierName', SelectSupplier, { id: '2002', name: '联营', type: { key: 'JOINT_VENTURE' } })
+  expect([isOpen(page, 'pointVal'), isOpen(page, 'purchasePrice'), page.form.hasManageStock]).toEqual([
+    true,
+    false,
+    false,
+  ])
+  const [, { refuses }] = await pick(page, 'goodTypeName', SelectCustomer, undefined)
+  const types = ['NORMAL', 'WEIGH', 'COMBINATION', 'CODE']
+  expect(types.filter(key => (refuses as (option: object) => boolean)({ key }))).toEqual(['COMBINATION', 'CODE'])
+
+  await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '购销', type: { key: 'NORMAL' } })
+  await type(page, 'unit', '盒')
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
+  expect([page.form.unit, page.form.hasManageStock, isOpen(page, 'hasRound')]).toEqual(['KG', true, true])
+  await type(page, 'name', '苹果')
+  expect((await told(page))[0]).toBe('请输入最小长度为5,最大长度为5的编号')
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
+  expect(page.form).toMatchObject({ supplierId: '', supplierName: '', sellWay: 'NORMAL', hasManageStock: false })
+  expect(
+    rows(page)
+      .find(({ field }) => field === 'deliveryPrice2')
+      ?.shown?.(page),
+  ).toBe(false)
+})
+
+test('a number or barcode in the recycle bin can’t be given again', async () => {
+  await desk.order('settings', { voucherType: 'goods', settings: { goodsCodeValid: 'false' } })
+  const [old] = await find('100001')
+  await $http.postJSON('goods/goods/logicDelGoods', { goods: [{ id: old!.id }] })
+  const page = await open()
+  await type(page, 'code1', old!.code!)
+  expect([overlay.toast, page.codeList]).toEqual(['当前条码在回收站中已存在', ['']])
+  const gone = await open(old!.id)
+  expect([gone.loading, overlay.toast]).toEqual(['failed', '商品不存在或已被删除'])
+})
