@@ -92,3 +92,24 @@ test('what came stays apart from what was sent, and an opened line keeps what wa
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect(page.state).toBe('1')
 })
+
+const sent = async (line: GoodsLine) => {
+  const { id } = await desk.order('document', {
+    voucherType: 'SL_DELIVERY',
+    voucher: { ...store, centreWarehouseId: '1011', state: 'AUDIT', confirmState: 'NO', purchaseId: '3001' },
+    details: [{ goodsItemId: '1053', price: 2, count: 3, amount: 6, ...line }],
+  })
+  return async () => {
+    const page = await openEditor('pagesDistribut/requireAccept', { id: String(id) })
+    await page.init()
+    return page
+  }
+}
+
+test('an acceptance of nothing stays one when it is opened again', async () => {
+  const open = await sent({})
+  const page = await open()
+  page.editGood(0, { ...page.tableData[0], confirmCount: '0' })
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  expect((await open()).tableData).toMatchObject([{ count: 3, confirmCount: '0' }])
+})

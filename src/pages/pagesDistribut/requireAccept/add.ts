@@ -62,9 +62,10 @@ export default class Acceptance extends DocumentEditMixin {
     return confirmState !== 'NO'
   }
 
-  /** What was sent counts as what came, until the store has said otherwise. */
+  /** What was sent counts as what came, until the store has said otherwise: its lines then have an accepted amount. */
   protected override initFormTable() {
-    if (this.form.confirmState !== 'NO' || toNumber(this.form.confirmCount) !== 0) return
+    const said = toNumber(this.form.confirmCount) || this.tableData.some(line => toNumber(line.confirmAmount))
+    if (said || this.form.confirmState !== 'NO') return
     this.tableData = this.tableData.map(line => ({ ...line, confirmCount: line.count, confirmAmount: line.amount }))
   }
 
