@@ -143,7 +143,7 @@ export class DraftKeeper {
     const lines = found.filter(line => line !== undefined)
     const gone = page.loading === 'failed'
     if (gone || page.state === '3') {
-      const fate = gone ? '无法打开' : page.form.stateText
+      const fate = gone ? '无法打开' : page.mark[0]
       page.showKept(head.form, lines)
       await ask(`单据${fate}，未保存的内容仅供查看`, { noCancel: true })
       return

@@ -58,7 +58,6 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   /** What must be there before the goods are entered, and before a save, in the order in which it is asked for. */
   abstract readonly nextChecks: readonly Check[]
   abstract readonly saveChecks: readonly Check[]
-  /** The document's state, and its colour. */
   get mark(): readonly [text: string | undefined, colour: string] {
     return marks[this.form.state ?? ''] ?? [this.form.stateText, 'var(--warning)']
   }

@@ -142,6 +142,9 @@ export abstract class VoucherProtocol extends Behaviour {
   /** Shows what is wrong with the document's goods. */
   abstract showExceptions(details: ExceptionDetails): void
 
+  /** How the document stands, and the colour for it. */
+  abstract get mark(): readonly [text: string | undefined, colour: string]
+
   /** Whether nothing more can be done to a document. */
   protected isClosed(header: VoucherHeader): boolean {
     return header.state === 'AUDIT'
@@ -333,7 +336,7 @@ export abstract class VoucherProtocol extends Behaviour {
 
   /** Loads the document again and says how it stands. */
   private async lookUp(happening?: Happening): Promise<void> {
-    if (await this.init(happening)) toast(this.form.stateText)
+    if (await this.init(happening)) toast(this.mark[0])
   }
 
   /** Whether the next decision on the document is this user's. */

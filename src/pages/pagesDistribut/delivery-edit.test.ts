@@ -113,3 +113,16 @@ test('an acceptance of nothing stays one when it is opened again', async () => {
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect((await open()).tableData).toMatchObject([{ count: 3, confirmCount: '0' }])
 })
+
+test('an acceptance that ended without an answer says how it stands, not how the delivery does', async () => {
+  const page = await (await sent({}))()
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  for (const [lost, told] of [
+    ['refuse', ['等待验收', '2']],
+    ['drop', ['已验收', '3']],
+  ] as const) {
+    await desk.order('on', { path: '/confirm', method: 'POST', [lost]: true })
+    await Promise.all([page.saveOrder('AUDIT'), say(true)])
+    expect([overlay.toast, page.state]).toEqual(told)
+  }
+})
