@@ -1,3 +1,4 @@
+import { $calculate } from '@/common/calculate'
 import type { Parameters } from '@/common/http'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
@@ -18,10 +19,11 @@ import {
 import { OutgoingEditMixin } from '@/documents/editor/outgoing-edit'
 import { read, sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
-import { amount, ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
+import { amount, ControlGoodMixin, type LineField, price, quantity } from '@/documents/goods/control-good'
 import { field, madeBy } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
+import { amountOf, isSet } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import { documentNo, warehouseField } from '@/select-model/search-fields'
 import { centreField, storeField } from './search'
@@ -227,6 +229,7 @@ export abstract class DeliveryLine<Page extends DeliveryEditMixin = DeliveryEdit
   readonly title = '设定配送数量'
   override readonly tapReplaces = true
   override readonly batchPrice = true
+  override readonly agrees = false
 
   /** "配送" or "退货" */
   abstract readonly word: string
@@ -235,6 +238,26 @@ export abstract class DeliveryLine<Page extends DeliveryEditMixin = DeliveryEdit
     const { deliveryPrice } = this.goodMsg
     if (this.isNew) this.startPrice(deliveryPrice ?? this.goodMsg.price)
   }
+
+  /** The price before an amount was typed: it comes back with its own amount. */
+  private given: unknown
+
+  /** The price stays as the centre or the batch has given it, whatever its amount is rounded to. A typed amount gives another. */
+  protected override changeAmount(changed: LineField) {
+    const line = this.goodMsg
+    if (changed !== 'amount') {
+      this.given = undefined
+      super.changeAmount(changed)
+      return
+    }
+    this.given ??= line.price
+    const own = toNumber(line.amount) === toNumber(amountOf(line.count, this.given))
+    if (own) Object.assign(line, { price: this.given })
+    else if (isSet(line.amount) && toNumber(line.count) > 0) {
+      line.price = $calculate.chu(line.amount, line.count).toFixed(4)
+    }
+  }
+  override settle() {}
 
   fields() {
     const { deliveryOrderUpdatePrice, deliveryOrderUpdateAmount } = this.page.settingForm
