@@ -80,7 +80,10 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     return true
   }
 
-  /** The header fields that name the documents from which the lines were taken: they go when the lines go. */
+  /**
+   * The header fields that name the documents from which the lines were taken. They go with a choice that clears the
+   * lines; who takes out even the last line by hand still answers those documents.
+   */
   readonly sourceFields: readonly (keyof VoucherHeader)[] = []
 
   private choices = 0
@@ -93,16 +96,11 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     if (change && choice === this.choices) await this.apply(change)
   }
 
-  /** Replaces the lines. Documents from which none is left are no longer named as their source. */
-  protected override setLines(lines: readonly GoodsLine[]): void {
-    super.setLines(lines)
-    if (lines.length === 0) for (const field of this.sourceFields) Object.assign(this.form, { [field]: '' })
-  }
-
   /** The only way in which a choice changes the document. */
   async apply(change: Change): Promise<boolean> {
     if (change.ask && !(await ask(change.ask))) return false
     if (change.lines) this.setLines(change.lines)
+    if (change.lines?.length === 0) for (const field of this.sourceFields) Object.assign(this.form, { [field]: '' })
     if (change.header) Object.assign(this.form, change.header)
     if (change.settings) Object.assign(this.settingForm, change.settings)
     // settings are the screen's own: a save sends none of them

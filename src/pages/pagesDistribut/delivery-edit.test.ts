@@ -139,3 +139,10 @@ test('a price stays as the centre or the batch gives it, until an amount is type
   await typeInto(popup, 'amount', '10', 'enter')
   expect(page.tableData[0]).toMatchObject({ price: '3.3333', amount: '10' })
 })
+
+test('a delivery answers its requests also when its last line was taken out', async () => {
+  const page = await ordered(await request())
+  const { applyVouchers } = page.form
+  await page.deleteOne(page.tableData[0]!)
+  expect([page.tableData.length, page.form.applyVouchers]).toEqual([0, applyVouchers])
+})
