@@ -57,6 +57,8 @@ test('a return goes on with the request that was handed over, and its lines stay
   const page = await openEditor('pagesDistribut/backDistributionOrders', { data })
   await page.init()
   expect(page.form).toMatchObject({ merchantId: '111', warehouseId: '1114', locationManage: 2, hasBatch: true })
+  const centre = { id: '1014', name: '周转仓', locationManage: 2 }
+  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, centre), say(true)])
   expect([page.tableData.length, page.mayDelete(page.tableData[0]!)]).toEqual([1, false])
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 1, batchNo: 'P1' })
   await page.saveOrder('NOAUDIT')
@@ -145,4 +147,12 @@ test('a delivery answers its requests also when its last line was taken out', as
   const { applyVouchers } = page.form
   await page.deleteOne(page.tableData[0]!)
   expect([page.tableData.length, page.form.applyVouchers]).toEqual([0, applyVouchers])
+})
+
+test('goods are read anew only after a question once anything was entered, be it a price', async () => {
+  const page = await ordered(await request())
+  page.editGood(0, { ...page.tableData[0], price: '9' })
+  const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }
+  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse), say(false)])
+  expect(page.tableData[0]?.price).toBe('9')
 })

@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import type { Parameters } from '@/common/http'
+import { type Parameters, reading } from '@/common/http'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import type { Change, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -80,7 +80,7 @@ export abstract class DeliveryEditMixin extends OutgoingEditMixin {
     const loaded = await super.init(happening)
     const request = parseJson<DocumentRow>(this.screen.query.data)
     if (loaded && !this.selectId && !this.form.applyVouchers && request?.centreId && request.merchantId) {
-      const change = await takeRequests(this, [request], this.requests, true)
+      const change = await reading('加载中', () => takeRequests(this, [request], this.requests, true))
       if (change) await this.apply(change)
     }
     return loaded
@@ -88,10 +88,7 @@ export abstract class DeliveryEditMixin extends OutgoingEditMixin {
 
   /** Whether something that was entered goes when the goods are read anew. */
   get losesWork(): boolean {
-    return this.tableData.some(
-      ({ count, applyCount, centreLocationId, centreBatchNo }) =>
-        toNumber(count) !== toNumber(applyCount) || Boolean(centreLocationId || centreBatchNo),
-    )
+    return !untouched.has(this.tableData)
   }
 
   override lineTone(line: GoodsLine) {
@@ -102,6 +99,13 @@ export abstract class DeliveryEditMixin extends OutgoingEditMixin {
     const row = this.tableData.indexOf(line) + 1
     return this.isZero(line) ? `请检查单据第${row}行，直配数量不能为0！` : super.refuseSave(line)
   }
+}
+
+/** Lines as they came from the requests: whatever is entered makes a new list of them. */
+const untouched = new WeakSet<readonly GoodsLine[]>()
+function asRead(lines: readonly GoodsLine[]) {
+  untouched.add(lines)
+  return lines
 }
 
 /** What requests bring: the parties of the first, and the goods of all of them, summed by the server. */
@@ -125,7 +129,7 @@ async function takeRequests(
       ...kind,
       applyVouchers: sourcesText(requests),
     },
-    lines: lines.map(one => ({ ...one, ...line(one, handed) })),
+    lines: asRead(lines.map(one => ({ ...one, ...line(one, handed) }))),
   }
 }
 
@@ -214,12 +218,13 @@ const centreWarehouse: HeaderRow = {
     const change = await plain.pick?.(page)
     const requests = sourcesIn(page.form.applyVouchers)
     if (!change || requests.length === 0 || !(page instanceof DeliveryEditMixin)) return change
-    const lines = await summed({ ...page.form, ...change.header }, requests)
+    const lines = await reading('加载中', () => summed({ ...page.form, ...change.header }, requests))
     if (!lines) return undefined
+    const handed = page.tableData.some(line => toNumber(line.applyCount) > 0)
     return {
       ...change,
       ask: page.losesWork && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
-      lines: lines.map(one => ({ ...one, ...page.requests.line(one, false) })),
+      lines: asRead(lines.map(one => ({ ...one, ...page.requests.line(one, handed) }))),
     }
   },
 }
