@@ -170,7 +170,9 @@ export function warehouse(
         never: false,
       }
       if (clears[clearsLines]) return { ask, lines: [], header }
-      return { header, lines: linesMovedTo(page, row.id) }
+      // the same one again moves no goods, nor does that of the other party
+      const moves = warehouseId !== row.id && page.placeOf().warehouseId === warehouseId
+      return { header, ...(moves && { lines: linesMovedTo(page, row.id) }) }
     },
   }
 }

@@ -151,8 +151,11 @@ test('a delivery answers its requests also when its last line was taken out', as
 
 test('goods are read anew only after a question once anything was entered, be it a price', async () => {
   const page = await ordered(await request())
-  page.editGood(0, { ...page.tableData[0], price: '9' })
   const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }
+  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse)])
+  const entered = { ...page.tableData[0], price: '9', centreBatchNo: 'P1', centreLocationId: '7' }
+  page.editGood(0, entered)
   await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse), say(false)])
-  expect(page.tableData[0]?.price).toBe('9')
+  await Promise.all([choose(page, '要货仓库'), answer(SelectWarehouse, { id: '1111', name: '门店仓' })])
+  expect(page.tableData).toEqual([entered])
 })
