@@ -48,6 +48,15 @@ test('ticks live through paging and searching, and what was chosen earlier is ne
   expect(overlay.toast).toBe('请选择调价机构')
 })
 
+test('a list that holds all there is to choose lets an earlier choice go that it lacks, once it has ended', async () => {
+  const chosen = ['taken', '0002'].map(no => ({ id: no, no, name: '' }))
+  const picker = new TickPicker({ ...organisations, chosen, complete: true })
+  await picker.list.reload()
+  expect([picker.list.status, picker.ticked.size]).toEqual(['loadmore', 2])
+  while (picker.list.status === 'loadmore') await picker.list.more()
+  expect(picker.confirm()?.map(row => row.no)).toEqual(['0002'])
+})
+
 test('where one document is chosen, a tick takes the place of the last one and stays when tapped again', async () => {
   const picker = new TickPicker({ ...organisations, many: false, refuses: row => row.no === '0003' })
   await picker.list.reload()

@@ -1,7 +1,7 @@
 import { defineComponent, h } from 'vue'
 import { Behaviour, shallow } from '@/common/behaviour'
 import type { Parameters } from '@/common/http'
-import { PagedList, requestPage } from '@/lists/paged-list'
+import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { toast } from '@/platform/overlay'
 import { LOADING } from './picker'
@@ -27,6 +27,8 @@ export interface TickKind<Row> {
   same: (row: Row) => string
   /** What was chosen earlier: ticked at first, and handed back even if its rows never come. */
   chosen?: readonly Row[]
+  /** The list holds all that can still be chosen: what was chosen earlier and isn't there any more is let go. */
+  complete?: boolean
   /** Several rows may be ticked; otherwise a tick takes the place of the last one. */
   many?: boolean
   /** A tap ends the picker with that row. */
@@ -43,16 +45,31 @@ export class TickPicker<Row> extends Behaviour {
   readonly form: SearchForm
   readonly list: PagedList<Row>
   ticked: ReadonlyMap<string, Row> = shallow(new Map())
+  /** The search that the list opens with. */
+  private readonly opened: SearchForm['applied']
 
   constructor(readonly kind: TickKind<Row>) {
     super()
     const { fields, preset, values, chosen = [], same } = kind
     this.form = new SearchForm(fields, { preset, values })
+    this.opened = this.form.applied
     this.list = new PagedList<Row>((page, size) => this.fetchPage(page, size), 20, LOADING)
     this.ticked = new Map(chosen.map(row => [same(row), row]))
   }
 
-  private fetchPage(page: number, size: number) {
+  private async fetchPage(page: number, size: number) {
+    const search = this.form.applied
+    const reply = await this.ask(page, size)
+    const ended = 'rows' in reply && reply.rows.length < size
+    if (this.kind.complete && ended && search === this.opened) {
+      const rows = page === 1 ? reply.rows : [...this.list.rows, ...reply.rows]
+      const there = new Set(rows.map(this.kind.same))
+      this.ticked = new Map([...this.ticked].filter(([key]) => there.has(key)))
+    }
+    return reply
+  }
+
+  private ask(page: number, size: number): Promise<PageReply<Row>> {
     const { rows, url = '', query, pageNames = ['page.pn', 'page.size'], wholeDays } = this.kind
     if (rows) return Promise.resolve({ rows, last: true, total: rows.length })
     const { values, range } = this.form.applied

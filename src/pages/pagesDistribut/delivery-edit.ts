@@ -182,6 +182,8 @@ function pickRequests(form: VoucherHeader, { voucherType, word }: Requests) {
       madeBy,
     ],
     chosen: sourcesIn(form.applyVouchers).map(request => ({ ...parties, ...request })),
+    // one that another delivery took meanwhile could not be unticked
+    complete: true,
     many: true,
     most: 5,
     none: `请选择${word}单据`,
