@@ -134,6 +134,8 @@ export interface VoucherHeader extends Place, BatchChoice, Sided<'centre', Place
   saleTime?: string
   /** The requests that a delivery answers: a JSON list of their ids and numbers. */
   applyVouchers?: string
+  goodsManage?: unknown
+  hasOpenLocation?: unknown
   /** The acceptance of a delivery: "NO", "RECHECK" or "FINISH". */
   confirmState?: string
   confirmCount?: Numeric

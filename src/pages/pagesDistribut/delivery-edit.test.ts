@@ -51,7 +51,7 @@ test('another centre takes store, warehouses, goods and requests along; its ware
   expect(page.tableData).toEqual([])
 })
 
-test('a return goes on with the request that was handed over, and its lines stay', async () => {
+test('a delivery or return goes on with the request that was handed over; lines to be returned stay', async () => {
   const row = await request('SL_REFUND_APPLY', { warehouseId: '1114' })
   const data = JSON.stringify({ ...row, warehouseId: '1114', warehouseName: '周转仓' })
   const page = await openEditor('pagesDistribut/backDistributionOrders', { data })
@@ -60,9 +60,14 @@ test('a return goes on with the request that was handed over, and its lines stay
   const centre = { id: '1014', name: '周转仓', locationManage: 2 }
   await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, centre), say(true)])
   expect([page.tableData.length, page.mayDelete(page.tableData[0]!)]).toEqual([1, false])
-  page.editGood(0, { ...page.tableData[0], merchantStockCount: 1, batchNo: 'P1' })
+  page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')
+
+  const order = { ...(await request()), goodsManage: 'ALL', hasOpenLocation: true }
+  const delivery = await openEditor('pagesDistribut/distributionOrders', { data: JSON.stringify(order) })
+  await delivery.init()
+  expect(delivery.form).toMatchObject({ centreId: '101', goodsManage: 'ALL', hasOpenLocation: true })
 
   const broken = await openEditor('pagesDistribut/backDistributionOrders', { data: '{"id":' })
   expect([await broken.init(), broken.tableData]).toEqual([true, []])

@@ -39,6 +39,8 @@ interface Requests {
   word: string
   /** What a request's warehouse brings into the header beside its names. */
   place?: (request: DocumentRow) => Promise<Place | undefined>
+  /** What a request that another list has handed over brings besides: the server's own, saved as it is. */
+  brings?: readonly (keyof VoucherHeader)[]
   /** A line as it comes from the requests; `handed` when they were handed over by another list. */
   line: (line: GoodsLine, handed: boolean) => Partial<GoodsLine>
 }
@@ -96,8 +98,8 @@ export abstract class DeliveryEditMixin extends OutgoingEditMixin {
   }
 
   protected override refuseSave(line: GoodsLine) {
-    const row = this.tableData.indexOf(line) + 1
-    return this.isZero(line) ? `请检查单据第${row}行，直配数量不能为0！` : super.refuseSave(line)
+    if (!this.isZero(line)) return super.refuseSave(line)
+    return `请检查单据第${this.tableData.indexOf(line) + 1}行，直配数量不能为0！`
   }
 }
 
@@ -112,7 +114,7 @@ function asRead(lines: readonly GoodsLine[]) {
 async function takeRequests(
   page: Page,
   requests: readonly [DocumentRow, ...DocumentRow[]],
-  { place, line }: Requests,
+  { place, brings = [], line }: Requests,
   handed = false,
 ): Promise<Change | undefined> {
   const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = requests[0]
@@ -127,6 +129,7 @@ async function takeRequests(
       ...(!kept && emptied(...centreWarehouseFields)),
       ...parties,
       ...kind,
+      ...(handed && Object.fromEntries(brings.map(field => [field, requests[0][field]]))),
       applyVouchers: sourcesText(requests),
     },
     lines: asRead(lines.map(one => ({ ...one, ...line(one, handed) }))),

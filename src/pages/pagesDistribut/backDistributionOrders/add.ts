@@ -56,8 +56,8 @@ export default class DistributionReturn extends DeliveryEditMixin {
   protected override refuseSave(line: GoodsLine) {
     const { count, merchantStockCount } = line
     const short = (merchantStockCount ?? '') !== '' && toNumber(count) > toNumber(merchantStockCount)
-    const row = this.tableData.indexOf(line) + 1
-    return super.refuseSave(line) ?? (short ? `请检查单据第${row}行，退货数量不能大于库存数量！` : undefined)
+    if (!short) return super.refuseSave(line)
+    return `请检查单据第${this.tableData.indexOf(line) + 1}行，退货数量不能大于库存数量！`
   }
   protected override async confirmSave(_: VoucherSaveBody, action: Action) {
     return action === 'NOAUDIT' || ask('审核后单据不可编辑,确定继续吗?')

@@ -10,6 +10,7 @@ const requests = {
   label: '要货单',
   voucherType: 'SL_REQUIRE_APPLY',
   word: '要货',
+  brings: ['goodsManage', 'hasOpenLocation'] as const,
   line: ({ count }: GoodsLine) => ({ applyCount: count }),
 }
 const ASK = '切换要货仓库后会重新初始化单据，是否确认切换？'
