@@ -1,0 +1,61 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+test('a goods is made at the shelf, looked at, changed, deleted', async ({ page }) => {
+  await signIn(page)
+  const steps = new DocumentSteps(page)
+  const field = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true })
+  const tab = (name: string) => page.getByRole('tab', { name }).click()
+  await steps.button('商品档案').last().click()
+  await steps.button('新建商品').last().click()
+
+  // what the cloud knows needs no typing
+  await field('搜条码').fill('6923450657713')
+  await field('搜条码').press('Enter')
+  await expect(field('名称')).toHaveValue('青柠气泡水')
+  await expect(field('条码')).toHaveValue('6923450657713')
+  await page.getByText('请选择类别').last().click()
+  await steps.sheet('选择商品分类').getByLabel('食品').last().check()
+  await steps.sheet('选择商品分类').getByRole('button', { name: '确定' }).click()
+  await field('进货价').fill('4')
+  await tab('其他信息')
+  await expect(field('快捷码')).toHaveValue('qnqps')
+  await tab('商品图片')
+  await steps.button('选择图片').click()
+  await steps.sheet('选择素材').locator('li button').first().click()
+  await expect(steps.button('更换图片')).toBeVisible()
+
+  // what is missing is shown wherever the user is
+  await steps.button('保存信息').last().click()
+  await expect(steps.text('请选择供应商')).toBeInViewport()
+  await expect(page.getByRole('tab', { name: '基本信息' })).toHaveAttribute('aria-selected', 'true')
+  await page.getByText('请选择供应商').filter({ visible: true }).last().click()
+  await steps.sheet('选择供应商').locator('.choice').first().click()
+
+  // the app is closed before the save: the list offers what was entered
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('drafts'))).toContain('青柠气泡水')
+  await page.waitForTimeout(500)
+  await signIn(page)
+  await steps.button('商品档案').last().click()
+  await steps.button('继续').click()
+  await expect(field('进货价')).toHaveValue('4.00')
+  await steps.button('保存信息').last().click()
+  await expect(page.getByText('商品档案管理')).toBeVisible()
+  await expect(steps.button('继续')).toBeHidden()
+
+  const card = page.getByRole('button', { name: /青柠气泡水/ })
+  await card.click()
+  await steps.button('详情').click()
+  await expect(steps.text('5.50')).toBeVisible()
+  await expect(steps.button('保存信息')).toBeHidden()
+  await page.goBack()
+  await card.click()
+  await steps.button('编辑').click()
+  await field('规格').fill('500ml')
+  await steps.button('保存信息').last().click()
+  await expect(page.getByRole('button', { name: /青柠气泡水.*500ml/ })).toBeVisible()
+  await card.click()
+  await steps.button('删除').click()
+  await steps.confirm()
+  await expect(card).toBeHidden()
+})
