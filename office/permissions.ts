@@ -47,4 +47,5 @@ export const allPermissions: readonly string[] = [
 export const lookOnlyPermissions: readonly string[] = [
   ...menuCodes,
   ...functions.flatMap(({ name }) => [`${name}:details`, `${name}:read`]),
+  ...['lsGoods:detail', 'newGoodApplication:show'],
 ]

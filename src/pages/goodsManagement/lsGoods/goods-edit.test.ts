@@ -7,6 +7,7 @@ import { SelectBrand, SelectCategory, SelectCustomer, SelectSupplier } from '@/s
 import { answer, openScreen, say, useDesk } from '@/testing/desk'
 import { GoodsEdit } from './goods-edit'
 import type { GoodsRecord } from './goods-record'
+import { DelSupplier, type OtherSupplier } from './other-suppliers'
 
 const desk = useDesk()
 
@@ -119,6 +120,26 @@ test('type and sell way decide what else can be entered', async () => {
       .find(({ field }) => field === 'deliveryPrice2')
       ?.shown?.(page),
   ).toBe(false)
+})
+
+test('a stored goods that loses its supplier gets another of its own; a save may run on as a task', async () => {
+  const others = async (id: string) => {
+    const query = { goodsId: id }
+    return (await $http.get<OtherSupplier[]>('goods/getGoodsMerchantOtherSuppliers', query)).content!
+  }
+  const ids = (await find('食品')).concat(await find('饼干')).map(({ id }) => String(id))
+  const counts = await Promise.all(ids.map(async id => (await others(id)).length))
+  const page = await open(ids[counts.findIndex(count => count > 0)])
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
+  await Promise.all([page.saveGoods(), answer(DelSupplier)])
+  expect(await desk.requests('/update')).toHaveLength(1)
+
+  await desk.order('on', { method: 'PUT', path: '/update', reply: { status: 2000, content: 'task-1' } })
+  await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1, msg: '库存未清' } } })
+  const other = (await others(page.selectId))[0]
+  await Promise.all([page.saveGoods(), answer(DelSupplier, other)])
+  expect((await desk.requests('/update'))[1]?.body).toMatchObject({ supplierId: other?.id, goodsType: 'COMBINATION' })
+  expect([overlay.toast, page.readonly, page.unsaved]).toEqual(['库存未清', false, true])
 })
 
 test('a number or barcode in the recycle bin can’t be given again', async () => {
