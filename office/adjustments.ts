@@ -47,12 +47,8 @@ export const adjustmentRoutes: Routes = {
     const detailList = (details as Row[]).map(given)
     return { storeOutInOrder: voucher, storeOrderTypes: kinds, detailList, orderPrefix }
   },
-  'POST stocks/storeAdjustOrders/create': context => {
-    const taskId = context.desk.newId('task-')
-    const finish = () => saved(context)
-    context.desk.tasks.set(taskId, { on: 'save', polls: 0, code: 2, msg: '', document: undefined, finish })
-    return taskId
-  },
+  'POST stocks/storeAdjustOrders/create': context =>
+    context.desk.begin({ on: 'save', polls: 0, code: 2, msg: '' }, () => saved(context)),
   'DELETE stocks/storeAdjustOrders/:id': ({ desk }, id) => {
     desk.documents.remove(desk.documents.find(id, TYPE))
     return null

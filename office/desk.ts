@@ -1,3 +1,4 @@
+import { type Application, exampleApplications } from './applications.ts'
 import { Catalogue } from './catalogue.ts'
 import { Documents, type Stored } from './documents.ts'
 import type { Call, Row } from './http.ts'
@@ -42,6 +43,9 @@ export class Desk {
   readonly documents: Documents
   readonly catalogue = new Catalogue()
   readonly labels: LabelTemplate[]
+  readonly applications: Map<string, Application>
+  /** Pictures that were added to the merchant's own; see materials.ts. */
+  readonly materials: Row[] = []
   readonly tasks = new Map<string, Task>()
   /** How far each price synchronisation has come. */
   readonly syncSteps = new Map<string, number>()
@@ -55,9 +59,22 @@ export class Desk {
   constructor(readonly now: () => Date) {
     this.documents = new Documents(now)
     this.labels = exampleLabels(now())
+    this.applications = exampleApplications(now())
   }
 
   newId = (prefix: string) => `${prefix}${++this.#lastId}`
+
+  /** The server task that a test has ordered for the next save or audit. */
+  orderedTask(on: OrderedTask['on']): OrderedTask | undefined {
+    const at = this.orderedTasks.findIndex(task => task.on === on)
+    return at < 0 ? undefined : this.orderedTasks.splice(at, 1)[0]
+  }
+  /** Begins a server task, and answers its id. */
+  begin(ordered: OrderedTask, finish: Task['finish'], document?: Stored): string {
+    const id = this.newId('task-')
+    this.tasks.set(id, { ...ordered, document, finish })
+    return id
+  }
 }
 
 export interface Context {

@@ -13,17 +13,16 @@ function orderedExceptions(desk: Desk, details: readonly Row[]): Row | undefined
 
 /** Does the work at once, or hands it to the server task that a test has ordered. */
 function perform({ desk }: Context, on: OrderedTask['on'], stored: Stored | undefined, work: () => Stored): Row {
-  const ordered = desk.orderedTasks.findIndex(task => task.on === on)
-  if (ordered < 0) {
+  const ordered = desk.orderedTask(on)
+  if (!ordered) {
     const { id, no } = work().voucher
     return { voucher: { id, no } }
   }
-  const taskId = desk.newId('task-')
   const finish = () => {
     const done = work()
     return { order: withTexts(done.voucher), details: done.details }
   }
-  desk.tasks.set(taskId, { ...desk.orderedTasks.splice(ordered, 1)[0]!, document: stored, finish })
+  const taskId = desk.begin(ordered, finish, stored)
   if (stored) stored.taskId = taskId
   return { asyncTaskId: taskId }
 }

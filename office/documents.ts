@@ -58,6 +58,14 @@ export class Documents {
     return found
   }
 
+  /** Documents that hold a goods and are still to be audited. */
+  openWith(goodsId: string): Stored[] {
+    return [...this.#byId.values()].filter(
+      ({ voucher, details }) =>
+        (voucher.state === 'NOAUDIT' || voucher.state === 'REVIEW') && details.some(line => line.goodsId === goodsId),
+    )
+  }
+
   add(type: string, voucher: Row, details: Row[]): Stored {
     const documents = this.ofType(type)
     const id = String(++this.#lastId)

@@ -14,6 +14,19 @@ function keep({ call }: Context) {
   return { name, size: bytes.length, path, accessUrl: path }
 }
 
+const MOST = 1024 * 1024
+
+/** Pictures of goods: nothing else, and none larger than the app is told to send. */
+function keepPicture(context: Context) {
+  const { type = '', bytes } = context.call.upload ?? {}
+  if (!type.startsWith('image/')) throw new Refusal('只能上传图片')
+  if (bytes && bytes.length >= MOST) throw new Refusal('图片大小不能超过1MB')
+  return keep(context)
+}
+
+const idIn = (path: unknown) => /fileupload\/(\d+)\//.exec(String(path))?.[1]
+export const sizeOf = (path: unknown): number => files.get(String(idIn(path)))?.bytes.length ?? 0
+
 const fetch = (id: string | undefined) => {
   const file = files.get(String(id))
   if (!file) throw new Refusal('文件不存在')
@@ -22,7 +35,7 @@ const fetch = (id: string | undefined) => {
 
 export const fileRoutes: Routes = {
   'POST uploadAliyun/uploadFile': keep,
-  'POST fileupload/qiniu/image': keep,
+  'POST fileupload/qiniu/image': keepPicture,
   'GET fileupload/:id/:name': (_, id) => fetch(id),
-  'GET uploadAliyun/showImage': ({ call }) => fetch(/fileupload\/(\d+)\//.exec(call.query.filePath ?? '')?.[1]),
+  'GET uploadAliyun/showImage': ({ call }) => fetch(idIn(call.query.filePath)),
 }

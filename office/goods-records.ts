@@ -1,187 +1,202 @@
-/** The goods as records that can be made, changed and deleted. */
+/** The record of a goods, with all that its form knows: made up from the goods until somebody saves it. */
 
+import { pinyin } from 'pinyin-pro'
 import { current } from './catalogue.ts'
-import type { Context, Routes } from './desk.ts'
-import type { Documents } from './documents.ts'
-import { allGoods, ean13, findCategory, findGoods, type Goods, goods, goodsTypes, searchGoods } from './goods.ts'
-import { Refusal, type Row, Told } from './http.ts'
-import { storeGroups } from './ladders.ts'
-import { type Enumerated, findSupplier } from './master.ts'
-import { adjustable } from './prices.ts'
-import { paged } from './search.ts'
+import { everyGoods, findCategory, findGoods, type Goods, goods, goodsStates, goodsTypes, hasCode } from './goods.ts'
+import { Refusal, type Row } from './http.ts'
+import { type Enumerated, findSupplier, storeGroups } from './master.ts'
 
-const options = (texts: Record<string, string>): Enumerated[] =>
-  Object.entries(texts).map(([key, text]) => ({ key, text }))
-const enumerated = (list: readonly Enumerated[], key: unknown) => list.find(one => one.key === key) ?? list[0]!
+const round = (value: number) => Number(value.toFixed(2))
 
-const types: Enumerated[] = [
-  ...Object.values(goodsTypes),
-  ...options({ COMBINATION: '组合商品', SPLIT: '拆分商品', MIXED: '混合商品', CODE: '编码商品' }),
-]
-const states = options({ NORMAL: '正常', NEW_PRODUCT: '新品', STOPBUY: '停购', STOPSALE: '停售', DISABLED: '淘汰' })
-const sellWays = options({
-  ...{ NORMAL: '购销', CONSIGNMENT: '代销', CONSIGNMENT_POINT: '扣率代销', JOINT_VENTURE: '联营', LEASE: '租赁' },
-})
+const levelled = (field: string, first: number, from: 0 | 1, count: number, value: (level: number) => number) =>
+  Object.fromEntries(
+    Array.from({ length: count }, (_, i) => [`${field}${i === 0 && from === 0 ? '' : i + 1}`, round(value(first + i))]),
+  )
 
-/** The settings of goods, as texts of JSON but for two; a test may order others for the document type "goods". */
-const settings: Record<string, string> = {
-  ...{ goodsNo: '{"auto":2,"len":8,"weight":true}', goodsCodeValid: 'true', goodsCodeValidRule: 'ean13,ean8' },
-  ...{ barcodeRuleValidationFailed: 'false', goodsShowRate: 'profit', goodsValidPrice: 'true' },
-  ...{ goodsPriceAddRate: '35', vipPriceAddRate: '28', wholesalePriceAddRate: '15', deliveryPriceAddRate: '5' },
-  ...{ goodsInputTax: '13', goodsOutputTax: '13', goodsLadderLevel: '3', goodsCloudSearch: 'true' },
-  ...{ goodsAttachRemark: 'true', goodsAttachRemarkName: '[{"name":"储存条件"},{"name":"过敏原"}]' },
-  ...{ bigGoodsSale: 'true' },
-}
-
-const switches = ['hasDiscount', 'hasVipPrice', 'hasPoint', 'hasChangePrice', 'hasPromotion', 'hasGift']
-
-/** All that is known of a goods: as it was saved last, or what it began with. Documents may have changed its prices since. */
-export function recordOf(one: Goods, { prices }: Documents): Row {
-  const supplier = findSupplier(one.supplierId)
-  const first: Row = {
-    ...adjustable(one),
-    ...Object.fromEntries(switches.map(name => [name, true])),
-    ...{ id: one.id, no: one.no, code: one.code, name: one.name, unit: one.unit, goodsSpec: one.goodsSpec },
-    ...{ categoryId: one.categoryId, categoryName: one.categoryName, brandId: one.brandId, brandName: one.brandName },
-    ...{ supplierId: one.supplierId, supplierName: supplier?.name ?? one.supplierName, img: one.img },
-    ...{ hasFresh: one.hasFresh, hasManageStock: true, minStock: 10, maxStock: 500 },
-    ...{ qualityPeriod: one.qualityPeriod, expireDay: 0, inputTax: one.inputTax, outputTax: one.outputTax },
-    ...{ placeOrigin: '本地', boxedNum: one.boxedNum, taxCode: '1030201', taxName: '食品', taxRate: 13 },
-    attachRemark: JSON.stringify([{ key: '储存条件', remark: '阴凉干燥处' }]),
-    // the app knows nothing of these
-    ...{ taxClass: `T${one.no}`, shelfFace: 3 },
+/** Prices, rates and points. `price` is what the goods sells for. */
+function firstPrices(one: Goods): Row {
+  const price = Number(one.salePrice)
+  return {
+    ...{ price, wxPrice: Number(one.wxPrice), lowestPrice: price, purchasePrice: one.purchasePrice },
+    ...{ pointVal: 12, specialPointVal: 8 },
+    ...levelled('vipPrice', 0, 0, 4, level => price * (0.95 - level * 0.02)),
+    ...levelled('vipPointVal', 0, 0, 4, level => 10 - level),
+    ...levelled('vipPoint', 1, 0, 3, level => 1000 * level),
+    ...levelled('wholesalePrice', 0, 1, 4, level => one.purchasePrice * (1.15 - level * 0.02)),
+    ...levelled('wholesalePointVal', 0, 1, 4, level => 8 - level),
+    ...levelled('deliveryPrice', 0, 1, 4, level => one.purchasePrice * (1.05 + level * 0.01)),
+    ...levelled('ladderCount', 1, 1, 3, level => level * 6),
+    ...levelled('ladderPrice', 1, 1, 5, level => price * (1 - level * 0.03)),
+    ...levelled('ladderPoint', 1, 1, 5, level => 12 - level),
   }
-  return { ...(current().records.get(one.id) ?? first), ...prices.get(one.id) }
 }
 
-const withTexts = (record: Row): Row => ({
+/** What documents for prices, rates and points show of a goods. */
+export function adjustable(one: Goods): Row {
+  const first = firstPrices(one)
+  const saved = current().records.get(one.id)
+  return {
+    ...(saved ? Object.fromEntries(Object.keys(first).map(field => [field, saved[field]])) : first),
+    ...{ goodsPurchasePrice: one.purchasePrice, stockCost: one.stockCost, smallGoodsId: one.smallGoodsId || 0 },
+  }
+}
+
+/** Switches of a new goods. */
+export const switchedOn = {
+  ...{ hasDiscount: true, hasVipPrice: true, hasPoint: true, hasChangePrice: true, hasPromotion: true, hasGift: true },
+  hasManageStock: true,
+}
+const switchedOff = {
+  ...{ hasDeposit: false, season: false, hasUpdatePrice: false, hasNissin: false, hasRound: false, hasSkin: false },
+  hasBigPack: false,
+}
+
+const sounds = (name: string, pattern: 'pinyin' | 'first' = 'pinyin') =>
+  pinyin(name, { pattern, toneType: 'none', separator: '' })
+
+function firstRecord(one: Goods): Row {
+  const { id, no, code, name, unit, goodsSpec, brandId, brandName, img, hasFresh, qualityPeriod } = one
+  return {
+    ...{ id, no, code, name, unit, goodsSpec, brandId, brandName, img, hasFresh, qualityPeriod },
+    ...{ pinyin: sounds(name), spell: sounds(name, 'first'), brand: '', itemNo: `H${no}`, weight: Number(no) % 100 },
+    ...{ categoryId: one.categoryId, supplierId: one.supplierId, boxedNum: String(one.boxedNum), goodsWeight: 0.5 },
+    ...{ goodsType: one.goodsType.key, state: one.state.key, sellWay: one.sellWay.key, status: 'ENABLED' },
+    ...{
+      ...switchedOn,
+      ...switchedOff,
+      minStock: 10,
+      maxStock: 500,
+      expireDay: Math.floor(Number(qualityPeriod) / 10),
+    },
+    ...{ ...firstPrices(one), hasLadder1: true, hasLadder2: true, hasLadder3: false },
+    ...{ manufacturerName: `${brandName}制造有限公司`, manufacturerAddress: '杭州市余杭区云杉路18号' },
+    ...{ placeOrigin: '浙江', level: '一级', productionLicense: `SC1063301${no}`, servicePhone: '400-800-0001' },
+    ...{ inputTax: one.inputTax, outputTax: one.outputTax, taxCode: '1030201', taxName: '食品', taxRate: 13 },
+    ...{ attribute: '', spare4: '', attachRemark: JSON.stringify([{ key: '储存条件', remark: '阴凉干燥处' }]) },
+    groupList: storeGroups,
+    // the app knows nothing of these
+    ...{ shelfFace: 3, abcClass: 'B', hasSeasonStock: true },
+  }
+}
+
+/** What is stored of a goods: types, states and ways to sell are plain keys. */
+export function recordOf(one: Goods): Row {
+  const record = current().records.get(one.id) ?? firstRecord(one)
+  return {
+    ...record,
+    categoryName: findCategory(record.categoryId)?.name ?? '',
+    supplierName: findSupplier(record.supplierId)?.name ?? '',
+  }
+}
+
+const options = (texts: Record<string, string>): readonly Enumerated[] =>
+  Object.entries(texts).map(([key, text]) => ({ key, text }))
+
+export const enumerations = {
+  goodsType: Object.values(goodsTypes),
+  state: Object.values(goodsStates),
+  sellWay: options({
+    ...{ NORMAL: '购销', JOINT_VENTURE: '联营', CONSIGNMENT: '代销', CONSIGNMENT_POINT: '扣率代销', LEASE: '租赁' },
+  }),
+  status: options({ ENABLED: '启用', DISABLED: '停用' }),
+}
+
+/** An option by its key; the first where none is named. */
+export function optionOf(list: readonly Enumerated[], key: unknown): Enumerated {
+  const found = key ? list.find(one => one.key === key) : list[0]
+  if (!found) throw new Refusal(`参数错误：${JSON.stringify(key)}`)
+  return found
+}
+
+/** A record as it goes out. */
+export const shown = ({ groupList: _, ...record }: Row): Row => ({
   ...record,
-  goodsType: enumerated(types, record.goodsType),
-  sellWay: enumerated(sellWays, record.sellWay),
-  state: enumerated(states, record.state),
-  status: { key: 'ENABLED', text: '启用' },
+  ...Object.fromEntries(Object.entries(enumerations).map(([field, list]) => [field, optionOf(list, record[field])])),
 })
 
-const editor = ({ desk }: Context, formData: Row, more: Row = {}): Row => ({
-  formData,
-  settings: { ...settings, ...desk.documents.settings.get('goods') },
-  optionData: { goodsType: types, states, sellWays, groupList: storeGroups, ...more },
+const fields = Object.entries(firstRecord(goods[0]!))
+
+/** A record is what was sent. The app sends no field that is off, 0 or empty, so whatever didn't come is just that. */
+const completed = (sent: Row): Row => ({
+  ...sent,
+  ...Object.fromEntries(
+    fields.map(([field, known]) => {
+      const value = sent[field]
+      if (typeof known === 'number') return [field, Number(value) || 0]
+      if (typeof known === 'boolean') return [field, Boolean(value)]
+      return [field, value || (Array.isArray(known) ? [] : '')]
+    }),
+  ),
 })
 
-/** A goods that is still there. */
-export function findRecord(id: unknown): Goods {
-  const one = findGoods(id)
-  if (!one || (current().goods.has(one.id) && !current().goods.get(one.id))) throw new Refusal('商品不存在或已被删除')
+/** Stores a record. What documents and look-ups know of the goods follows from it, and from what was known before. */
+export function storeRecord(sent: Row, before: Partial<Goods>): Goods {
+  const record = completed(sent)
+  const { id, no, code, name, unit, goodsSpec, categoryId, brandId, brandName, img, hasFresh, qualityPeriod } = record
+  const { purchasePrice, price: salePrice, vipPrice, wxPrice, wholesalePrice1, deliveryPrice1, supplierId } = record
+  const suppliers = (before.supplierIds ?? []).filter(one => supplierId || one !== before.supplierId)
+  const one = {
+    ...{ goodsItemId: before.goodsItemId ?? current().newId(), isNew: !before.goodsItemId },
+    ...{ ratio: 1, bigType: '0', smallGoodsId: '', enableSelect: true, noArrival: 0, deliveryMode: 3, boxedNum: 1 },
+    ...{ newPurchasePrice: purchasePrice, cost: purchasePrice, stockCost: purchasePrice, activityPrice: -1 },
+    ...before,
+    ...{ id, goodsId: id, no, code, name, unit, goodsSpec, spec: goodsSpec, img, hasFresh, qualityPeriod },
+    ...{ categoryId, categoryName: findCategory(categoryId)?.name, brandId, brandName, supplierId },
+    ...{
+      supplierName: findSupplier(supplierId)?.name,
+      supplierIds: [...new Set([supplierId, ...suppliers])].filter(Boolean),
+    },
+    ...{ price: purchasePrice, purchasePrice, salePrice, vipPrice, wxPrice },
+    ...{ wholesalePrice: wholesalePrice1, deliveryPrice: deliveryPrice1 },
+    ...{ inputTax: record.inputTax, outputTax: record.outputTax },
+    goodsType: optionOf(enumerations.goodsType, record.goodsType),
+    state: optionOf(enumerations.state, record.state),
+    sellWay: optionOf(enumerations.sellWay, record.sellWay),
+  } as Goods
+  current().goods.set(one)
+  current().records.set(one.id, record)
   return one
 }
 
-/** The barcodes of a record, which come as the text of a list. */
-export function barcodesOf(code: unknown): string[] {
+/** A goods that is still there. */
+export function existing(id: unknown): Goods {
+  const one = findGoods(id)
+  if (!one || current().goods.isDeleted(id)) throw new Refusal('商品不存在或已被删除')
+  return one
+}
+
+// ---- numbers and barcodes ----
+
+/** Barcodes come as the text of a list. */
+export function codesOf(code: unknown): string[] {
   try {
     const codes = JSON.parse(String(code || '[]'))
-    return Array.isArray(codes) ? codes.map(String).filter(Boolean) : [String(code)]
-  } catch {
-    return String(code).split(',').filter(Boolean)
-  }
+    if (Array.isArray(codes)) return codes.map(String).filter(Boolean)
+  } catch {}
+  throw new Refusal('条码格式错误')
 }
 
 /** Numbers and barcodes belong to one goods, also while it lies in the recycle bin. */
-export function checkIdentity(no: unknown, codes: readonly string[], id?: string): void {
-  const taken = (one: Goods) =>
-    one.id !== id && (one.no === no || codes.some(code => one.code.split(',').includes(code)))
-  const other = allGoods().find(taken)
-  if (other) throw new Refusal(`${other.no === no ? '编号' : '条码'}已被商品【${other.name}】使用`)
-  if (current().bin.some(taken)) throw new Refusal('编号或条码在回收站中已存在')
+export function checkFree(key: string, kind: '编号' | '条码', id?: unknown): void {
+  const has = (one: Goods) => one.id !== id && (kind === '编号' ? one.no === key : hasCode(one, key))
+  const other = everyGoods().find(has)
+  if (other) throw new Refusal(`${kind}【${key}】已被商品【${other.name}】使用`)
+  if (current().goods.deleted.some(has)) throw new Refusal(`${kind}【${key}】在回收站中已存在`)
 }
 
-/** Stores a record, and what documents and look-ups know of the goods follows from it. */
-export function storeRecord(record: Row, before: Partial<Goods> = {}): Goods {
-  const { records, goods: changed } = current()
-  const number = (field: string) => Number(record[field]) || 0
-  const goodsType = enumerated(types, record.goodsType)
-  const { name, unit, goodsSpec = '', categoryId, categoryName, brandId, brandName, img = '' } = record
-  const one = {
-    ...goods[0]!,
-    ...before,
-    ...{ id: record.id, goodsId: record.id, no: record.no, code: record.code },
-    ...{ name, unit, goodsSpec, spec: goodsSpec, categoryId, categoryName, brandId, brandName, img },
-    ...{ goodsType, sellWay: enumerated(sellWays, record.sellWay), state: enumerated(states, record.state) },
-    ...{ hasFresh: Boolean(record.hasFresh), qualityPeriod: number('qualityPeriod') },
-    supplierId: String(record.supplierId ?? ''),
-    supplierName: record.supplierName,
-    supplierIds: [...new Set([String(record.supplierId ?? ''), ...(before.supplierIds ?? [])])].filter(Boolean),
-    ...{ price: number('purchasePrice'), purchasePrice: number('purchasePrice'), salePrice: number('price') },
-    ...{ newPurchasePrice: number('purchasePrice'), stockCost: before.stockCost ?? number('purchasePrice') },
-    ...{ vipPrice: number('vipPrice'), wxPrice: number('wxPrice') },
-    ...{ wholesalePrice: number('wholesalePrice1'), deliveryPrice: number('deliveryPrice1') },
-  } as Goods
-  changed.set(one.id, one)
-  records.set(one.id, record)
-  return one
-}
+export const nextNumber = (): string => String(200_000 + Number(current().newId()) - 90_000)
 
-function save(context: Context, record: Row, before?: Goods): null {
-  const codes = barcodesOf(record.code)
-  if (!record.name) throw new Refusal('商品名称不能为空')
-  if (!findCategory(record.categoryId)) throw new Refusal('请选择商品类别')
-  if (record.supplierId && !findSupplier(record.supplierId)) throw new Refusal('供应商不存在')
-  checkIdentity(record.no, codes, before?.id)
-  const id = before?.id ?? current().newId()
-  const no = record.no || String(200_000 + Number(id))
-  storeRecord({ ...record, id, no, code: codes.join() }, before ?? { goodsItemId: context.desk.catalogue.newId() })
-  return null
-}
-
-const clouds = [
-  {
-    ...{ barcode: '6923450657713', goodsName: '青柠气泡水', spec: '480ml', image: '', minSalesUnit: '瓶' },
-    ...{ price: 5.5, brand: '海风' },
-  },
-]
-
-export const goodsRecordRoutes: Routes = {
-  'GET goods/goods': ({ call: { params }, desk }) => {
-    const page = paged(searchGoods(params), params)
-    return {
-      ...page,
-      content: page.content.map(one => ({
-        ...withTexts(recordOf(one, desk.documents)),
-        smallId: Number(one.smallGoodsId) || 0,
-      })),
-    }
-  },
-  'GET goods/goods/create': context =>
-    editor(context, withTexts({ hasManageStock: true, ...Object.fromEntries(switches.map(name => [name, true])) })),
-  'GET goods/goods/:id/update': (context, id) =>
-    editor(context, withTexts(recordOf(findRecord(id), context.desk.documents)), { groupIds: [storeGroups[0]!.id] }),
-  'POST goods/goods/create': context => save(context, context.call.body as Row),
-  'PUT goods/goods/:id/update': (context, id) => save(context, context.call.body as Row, findRecord(id)),
-  'POST goods/goods/logicDelGoods': ({ call }) => {
-    const { goods: chosen = [] } = call.body as { goods?: Row[] }
-    for (const { id } of chosen) {
-      const one = findRecord(id)
-      current().bin.push(one)
-      current().goods.set(one.id, undefined)
-    }
-    return new Told('删除成功')
-  },
-
-  'GET goods/goods/autoGenCode': () => ean13(`2${String(Date.now()).slice(-11)}`),
-  'GET goods/goods/getRestoreGoodsByNo': ({ call: { params } }) => {
-    const key = String(params.key)
-    const one = current().bin.find(({ no, code }) => no === key || code.split(',').includes(key))
-    return one ? { id: one.id, no: one.no, name: one.name } : null
-  },
-  'GET goods/goods/searchGoodsClouds': ({ call: { params } }) =>
-    clouds.find(({ barcode }) => barcode === params.keyword) ?? { barcode: '' },
-  'GET goods/goods/updateGoodsCloud': () => null,
-  'GET goods/getGoodsMerchantOtherSuppliers': ({ call: { params } }) => {
-    const one = findRecord(params.goodsId)
-    return one.supplierIds
-      .filter(id => id !== one.supplierId)
-      .flatMap(id => findSupplier(id) ?? [])
-      .map(({ id, name: supplierName, type, linker, phone }) => ({ id, supplierName, type, linker, phone }))
-  },
-  'GET goods/validGoodsCode': ({ call: { params } }) =>
-    allGoods().some(({ code }) => code.split(',').includes(String(params.code))),
+/** The number that a record gets: as it was typed, or the next one. The setting "goodsNo" decides. */
+export function numberFor(record: Row, goodsNo: string, before?: Goods): string {
+  const { auto, len, weight } = JSON.parse(goodsNo) as { auto: unknown; len: number; weight: boolean }
+  const scaled = ['WEIGH', 'NUMBER', 'SPLIT'].includes(String(record.goodsType))
+  const typed = String(auto) === '1' || auto === true || (String(auto) === '2' && scaled)
+  if (!typed) return before?.no ?? nextNumber()
+  const no = String(record.no ?? '')
+  if (no === before?.no) return no
+  const [least, most] = weight && scaled ? [5, 5] : [1, len]
+  if (no.includes('_')) throw new Refusal('编号不允许存在下划线')
+  if (no.length < least || no.length > most) throw new Refusal(`请输入最小长度为${least},最大长度为${most}的编号`)
+  checkFree(no, '编号', before?.id)
+  return no
 }

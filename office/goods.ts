@@ -1,6 +1,6 @@
 /** The goods: categories, prices, stock, batches and storage locations. Figures are computed, so they never change. */
 
-import { current, overlaid } from './catalogue.ts'
+import { current } from './catalogue.ts'
 import type { Row } from './http.ts'
 import { brands, type Enumerated, findWarehouse, hugeSupplierId, suppliers } from './master.ts'
 import { addDays, dayText } from './time.ts'
@@ -50,6 +50,7 @@ export interface Category {
   name: string
   parentId: string
   parentIds: string
+  /** 0 at the top. */
   level: number
   hasChildren: boolean
 }
@@ -61,13 +62,16 @@ export interface Goods extends Row {
   no: string
   code: string
   name: string
-  /** Begins with the ids of the categories above its own. */
   categoryId: string
   state: Enumerated
   goodsType: Enumerated
-  /** "0" an ordinary goods, "1" a big package of another one. */
+  sellWay: Enumerated
+  /** "0" an ordinary goods; "1" a big package of another one, "2" a price level of it. */
   bigType: string
+  smallGoodsId: string
   ratio: number
+  /** Made on this desk: nobody has bought any yet. */
+  isNew?: boolean
   supplierIds: readonly string[]
   purchasePrice: number
   stockCost: number
@@ -79,7 +83,7 @@ export function ean13(digits: string): string {
   return digits + ((10 - (sum % 10)) % 10)
 }
 
-const states = {
+export const goodsStates = {
   normal: option('NORMAL', '正常'),
   fresh: option('NEW_PRODUCT', '新品'),
   stopBuy: option('STOPBUY', '停购'),
@@ -90,6 +94,10 @@ export const goodsTypes = {
   NORMAL: option('NORMAL', '普通商品'),
   WEIGH: option('WEIGH', '称重商品'),
   NUMBER: option('NUMBER', '计数商品'),
+  COMBINATION: option('COMBINATION', '组合商品'),
+  SPLIT: option('SPLIT', '拆分商品'),
+  MIXED: option('MIXED', '混合商品'),
+  CODE: option('CODE', '编码商品'),
 }
 
 const picture = (text: string, colour: string) =>
@@ -113,8 +121,9 @@ function categoryOf(names: readonly string[]): string {
     let category = siblings.find(one => one.name === name)
     if (!category) {
       const id = `${parentId}${siblings.length + 11}`
-      const level = parents.length + 1
-      category = { id, no: id, name, parentId, parentIds: parents.join(','), level, hasChildren: level < names.length }
+      const level = parents.length
+      const hasChildren = level + 1 < names.length
+      category = { id, no: id, name, parentId, parentIds: parents.join(','), level, hasChildren }
       categoriesById.set(id, category)
     }
     parents = [...parents, category.id]
@@ -122,17 +131,28 @@ function categoryOf(names: readonly string[]): string {
   return parents.at(-1)!
 }
 
-export const findCategory = (id: unknown): Category | undefined => {
-  const { categories } = current()
-  return categories.has(String(id)) ? categories.get(String(id)) : categoriesById.get(String(id))
-}
-export const allCategories = (): readonly Category[] => overlaid([...categoriesById.values()], current().categories)
+export const allCategories = (): readonly Category[] => current().categories.over([...categoriesById.values()])
 
-export const childCategories = (parentId: string): Category[] => {
+export function findCategory(id: unknown): Category | undefined {
+  const { categories } = current()
+  return categories.isDeleted(id) ? undefined : (categories.get(id) ?? categoriesById.get(String(id)))
+}
+
+/** From the top down to the category itself. */
+export function categoryPath(id: unknown): Category[] {
+  const category = findCategory(id)
+  return category ? [...categoryPath(category.parentId), category] : []
+}
+
+export function childCategories(parentId: string): Category[] {
   const all = allCategories()
+  const parents = categoryPath(parentId)
   return all
     .filter(one => one.parentId === parentId)
-    .map(one => ({ ...one, hasChildren: all.some(other => other.parentId === one.id) }))
+    .map(one => ({
+      ...{ ...one, level: parents.length, parentIds: parents.map(({ id }) => id).join() },
+      hasChildren: all.some(other => other.parentId === one.id),
+    }))
 }
 
 /** Numbers for the n-th goods. The three kinds of id run through the same range on purpose: they are easily mixed up. */
@@ -243,7 +263,7 @@ const makeBox = (n: number, single: Goods): Goods => ({
   boxedNum: 1,
   bigType: '1',
   smallGoodsId: single.id,
-  state: states.normal,
+  state: goodsStates.normal,
   enableSelect: true,
   noArrival: 0,
   ...prices(round(single.purchasePrice * PER_BOX * 0.97)),
@@ -265,16 +285,16 @@ function makeGoods(): Goods[] {
 }
 
 function stateOf(n: number): Enumerated {
-  if (n % 31 === 13) return states.stopBuy
-  if (n % 31 === 22) return states.stopSale
-  if (n % 31 === 29) return states.disabled
-  return n % 11 === 7 ? states.fresh : states.normal
+  if (n % 31 === 13) return goodsStates.stopBuy
+  if (n % 31 === 22) return goodsStates.stopSale
+  if (n % 31 === 29) return goodsStates.disabled
+  return n % 11 === 7 ? goodsStates.fresh : goodsStates.normal
 }
 
 /** The goods that every desk begins with. */
 export const goods: readonly Goods[] = makeGoods()
 /** The goods as the desk has them now. */
-export const allGoods = (): readonly Goods[] => overlaid(goods, current().goods)
+export const allGoods = (): readonly Goods[] => current().goods.over(goods)
 
 /** Where the numbers of the huge supplier's goods begin. */
 const MANY = 100_000
@@ -294,7 +314,7 @@ export function goodsOfHugeSupplier(): readonly Goods[] {
       img: '',
       bigType: '0',
       ratio: 1,
-      state: states.normal,
+      state: goodsStates.normal,
       enableSelect: true,
       noArrival: 0,
       supplierIds: [hugeSupplierId],
@@ -309,10 +329,11 @@ const byGoodsId = new Map(goods.map(one => [one.goodsId, one]))
 const byItemId = new Map(goods.map(one => [one.goodsItemId, one]))
 const findAmongMany = (id: unknown, first: string) =>
   Number(id) >= Number(first) ? goodsOfHugeSupplier()[Number(id) - Number(first)] : undefined
+/** Also one that was deleted: documents still hold it. */
 export const findGoods = (id: unknown): Goods | undefined =>
-  current().goods.get(String(id)) ?? byGoodsId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsId)
+  current().goods.get(id) ?? byGoodsId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsId)
 export const findGoodsItem = (id: unknown): Goods | undefined =>
-  [...current().goods.values()].find(one => one?.goodsItemId === String(id)) ??
+  current().goods.find(one => one.goodsItemId === String(id)) ??
   byItemId.get(String(id)) ??
   findAmongMany(id, identity(MANY).goodsItemId)
 
@@ -325,6 +346,7 @@ function chance(...words: unknown[]): number {
 
 /** Stock in small units; half a kilogram may remain of weighed goods, and one in twelve goods is sold out. */
 export function stockCount(one: Goods, warehouseId: unknown): number {
+  if (one.isNew) return one.smallGoodsId ? stockCount(findGoods(one.smallGoodsId)!, warehouseId) : 0
   const part = chance(one.goodsItemId, warehouseId ?? '')
   if (part < 1 / 12) return 0
   return Math.round(part * 400) + (one.hasFresh ? 0.5 : 0)
@@ -443,23 +465,34 @@ export function makeLine(given: Row, voucher: Row): Row {
 
 const listed = (list: unknown, value: string) => String(list).split(',').includes(value)
 
+/** A category and all below it. */
+function categoriesIn(id: string): ReadonlySet<string> {
+  return new Set([id, ...childCategories(id).flatMap(one => [...categoriesIn(one.id)])])
+}
+
+/** A goods may have several barcodes, joined by commas. */
+export const hasCode = (one: Goods, code: string): boolean => one.code.split(',').includes(code)
+
+/** Every goods that there is, those of the huge supplier too. */
+export const everyGoods = (): readonly Goods[] => [...allGoods(), ...goodsOfHugeSupplier()]
+
 /** The goods that a query of the app asks for; whatever it doesn't name is no condition. */
-export function searchGoods(query: Row): Goods[] {
+export function searchGoods(query: Row, source?: readonly Goods[]): Goods[] {
   const word = String(query.word ?? query.keyword ?? query.code ?? '').trim()
   const isHuge = [query.supplierId, query.orderSupplierId].includes(hugeSupplierId)
-  const source = isHuge ? [...allGoods(), ...goodsOfHugeSupplier()] : allGoods()
-  const found = source.filter(
+  const categories = query.categoryId ? categoriesIn(String(query.categoryId)) : undefined
+  const found = (source ?? (isHuge ? everyGoods() : allGoods())).filter(
     one =>
       (!query.supplierId || one.supplierIds.includes(String(query.supplierId))) &&
-      (!query.categoryId || one.categoryId.startsWith(String(query.categoryId))) &&
+      (!categories || categories.has(one.categoryId)) &&
       (!query.noState || !listed(query.noState, one.state.key)) &&
       (!query.state || listed(query.state, one.state.key)) &&
       // a centre delivers nothing that has left the range
-      (!query.hasDelivery || one.state !== states.disabled) &&
+      (!query.hasDelivery || one.state.key !== goodsStates.disabled.key) &&
       (!query.bigType || one.bigType === String(query.bigType)) &&
       (!query.goodsType || listed(query.goodsType, one.goodsType.key)) &&
       (!word || one.no.includes(word) || one.code.includes(word) || one.name.includes(word)),
   )
-  const exact = (one: Goods) => Number(one.no === word || one.code === word)
+  const exact = (one: Goods) => Number(one.no === word || hasCode(one, word))
   return word ? found.sort((a, b) => exact(b) - exact(a)) : found
 }

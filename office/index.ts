@@ -5,6 +5,7 @@
 
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { adjustmentRoutes } from './adjustments.ts'
+import { applicationRoutes } from './applications.ts'
 import { openCatalogue } from './catalogue.ts'
 import { categoryRoutes } from './categories.ts'
 import { control, takeOrderedAnswer } from './control.ts'
@@ -12,13 +13,15 @@ import { countRoutes } from './counts.ts'
 import { Desk, type Handler, type Routes } from './desk.ts'
 import { documentRoutes, taskRoutes } from './document-routes.ts'
 import { fileRoutes } from './files.ts'
-import { goodsRecordRoutes } from './goods-records.ts'
+import { goodsRoutes } from './goods-routes.ts'
 import { type Call, cut, FileReply, failed, Refusal, readRequest, send, sendJson, succeeded, Told } from './http.ts'
 import { labelRoutes } from './labels.ts'
 import { ladderRoutes } from './ladders.ts'
 import { lookupRoutes } from './lookups.ts'
 import { materialRoutes } from './materials.ts'
+import { packageRoutes } from './packages.ts'
 import { isOpen, nobody, sessionRoutes, users } from './session.ts'
+import { supplierRoutes } from './suppliers.ts'
 import { syncRoutes } from './sync.ts'
 import { tagRoutes } from './tags.ts'
 
@@ -33,8 +36,11 @@ export const signIns: readonly { who: string; merchantNo: string; username: stri
 const routes: Routes = {
   ...sessionRoutes,
   ...lookupRoutes,
-  ...goodsRecordRoutes,
+  ...goodsRoutes,
+  ...packageRoutes,
   ...categoryRoutes,
+  ...applicationRoutes,
+  ...supplierRoutes,
   ...materialRoutes,
   ...documentRoutes(),
   ...taskRoutes,

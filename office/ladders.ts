@@ -4,9 +4,10 @@ import type { Routes } from './desk.ts'
 import type { DocumentType } from './document-types.ts'
 import type { Documents } from './documents.ts'
 import { type Goods, goods } from './goods.ts'
+import { adjustable } from './goods-records.ts'
 import { Refusal, type Row } from './http.ts'
-import { organisations } from './master.ts'
-import { adjustable, old } from './prices.ts'
+import { storeGroups } from './master.ts'
+import { old } from './prices.ts'
 import { paged } from './search.ts'
 import { dayText, timeText } from './time.ts'
 
@@ -18,13 +19,6 @@ const types: Record<string, string> = {
 }
 const states: Record<string, string> = { NORMAL: '正常', DISABLED: '禁用' }
 const options = (texts: Record<string, string>) => Object.entries(texts).map(([key, text]) => ({ key, text }))
-export const storeGroups = ['直营店', '加盟店'].map((name, i) => ({
-  id: String(i + 1),
-  no: `FZ0${i + 1}`,
-  name,
-  branchCount: organisations.length - i * 3,
-  goodsCount: 120 + i,
-}))
 
 const levels = [1, 2, 3] as const
 const ladder = (values: (level: 1 | 2 | 3) => [count: number, price: number, point: number]): Row =>

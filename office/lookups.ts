@@ -1,5 +1,6 @@
 /** What the pickers and the goods lookup ask for. */
 
+import { current } from './catalogue.ts'
 import type { Routes } from './desk.ts'
 import {
   batches,
@@ -12,8 +13,10 @@ import {
   stockCount,
   storage,
 } from './goods.ts'
+import { adjustable } from './goods-records.ts'
 import { Refusal, type Row } from './http.ts'
 import {
+  allSuppliers,
   brands,
   customers,
   customerTypes,
@@ -22,11 +25,10 @@ import {
   findOrganisation,
   findSupplier,
   organisations,
+  type Supplier,
   salesmen,
-  suppliers,
   warehouses,
 } from './master.ts'
-import { adjustable } from './prices.ts'
 import { paged } from './search.ts'
 
 const among = (wanted: unknown, value: unknown) => !wanted || String(wanted).split(',').includes(String(value))
@@ -34,10 +36,10 @@ const named = (word: unknown, row: { no?: unknown; name?: unknown }) =>
   !word || String(row.no ?? '').includes(String(word)) || String(row.name ?? '').includes(String(word))
 
 /** "base/suppliers" gives the way of settling as a record, the picker as a plain key. */
-const supplierRow = (one: (typeof suppliers)[number]) => ({ ...one, balanceMode: one.balanceMode.key })
+const supplierRow = (one: Supplier) => ({ ...one, balanceMode: one.balanceMode.key })
 
 const supplierPage = (query: Row) => {
-  const found = suppliers.filter(
+  const found = allSuppliers().filter(
     one => named(query.keyword, one) && among(query.type, one.type.key) && among(query.state, one.state.key),
   )
   return paged(found.map(supplierRow), query)
@@ -149,19 +151,19 @@ export const lookupRoutes: Routes = {
   'GET goods/goodsCategorys/getCategoryTree': ({ call }) => childCategories(String(call.params.parentId ?? '')),
 
   /** Goods wanted from stock, wherever they lie, name the user's warehouse that has them. */
-  'GET goods/goods/selectGoods': ({ call: { params }, user, desk }) => {
-    // who changes prices asks for all of them, and for what earlier documents have made of them
-    const type = String(params.type ?? (params.code ? 'PRICE_TAG' : ''))
+  'GET goods/goods/selectGoods': ({ call: { params }, user }) => {
+    // who changes prices, or looks for a big package of a goods, asks for all of them
+    const type = String(params.type ?? (params.code || params.goodsId ? 'PRICE_TAG' : ''))
     if (/GOODS_ADJUST|POINT_CHANGE|PRICE_TAG|POP_PRICE/.test(type)) {
       const page = paged(searchGoods(params), params)
-      const content = page.content.map(one => ({ ...one, ...adjustable(one), ...desk.documents.prices.get(one.id) }))
+      const content = page.content.map(one => ({ ...one, ...adjustable(one) }))
       return { ...page, content }
     }
     const where = { ...params, supplierId: params.orderSupplierId ?? params.supplierId }
     if (params.goodsIdStr) {
       return String(params.goodsIdStr)
         .split(',')
-        .flatMap(id => findGoods(id) ?? [])
+        .flatMap(id => (current().goods.isDeleted(id) ? [] : (findGoods(id) ?? [])))
         .map(one => goodsRow(one, where))
     }
     const page = paged(searchGoods(params), params)

@@ -1,4 +1,6 @@
-/** Who and where: organisations, warehouses, people, suppliers, customers. Shared by all desks and never changed. */
+/** Who and where: organisations, warehouses, people, suppliers, customers. All desks share them; only suppliers can be added. */
+
+import { current } from './catalogue.ts'
 
 export interface Enumerated {
   key: string
@@ -101,6 +103,15 @@ export const organisations: readonly Organisation[] = [
 ]
 export const headOfficeId = headOffice.id
 
+/** Groups of stores that sell the same goods. */
+export const storeGroups = ['直营店', '加盟店'].map((name, i) => ({
+  id: String(i + 1),
+  no: `FZ0${i + 1}`,
+  name,
+  branchCount: organisations.length - i * 3,
+  goodsCount: 120 + i,
+}))
+
 export interface Warehouse {
   id: string
   no: string
@@ -181,21 +192,21 @@ const staff = (type: string, id: number, count: number) =>
 export const employees = [...staff('BUYER', 3001, 12), ...staff('DELIVERY', 3101, 6), ...staff('TREASURY', 3201, 4)]
 export const salesmen = staff('SALESMAN', 3301, 8)
 
-const supplierTypes = [
+export const supplierTypes = [
   option('NORMAL', '购销商'),
   option('JOINT_VENTURE', '联营商'),
   option('CONSIGNMENT', '成本代销商'),
   option('CONSIGNMENT_POINT', '扣率代销商'),
   option('LEASE', '租赁'),
 ]
-const balanceModes = [
+export const balanceModes = [
   option('CASH', '现结'),
   option('WEEK', '周结'),
   option('MONTH', '月结'),
   option('OTHER', '账期'),
   option('DATE', '指定日'),
 ]
-const settlePeriods = { CASH: 0, WEEK: 7, MONTH: 30, OTHER: 12, DATE: 5 } as Record<string, number>
+export const settlePeriods = { CASH: 0, WEEK: 7, MONTH: 30, OTHER: 12, DATE: 5 } as Record<string, number>
 const priceBases = ['', 'NEW_PURCHASE_PRICE', 'STOCK_COST', 'GOODS_FUTURE_PRICE']
 
 export interface Supplier {
@@ -215,14 +226,7 @@ export interface Supplier {
 /** The first five are ordinary suppliers, one for each way of settling; then every type and state takes its turn. */
 const supplierTrades = ['食品', '粮油', '日化', '饮料', '百货', '果蔬', '冷链', '酒业', '乳品', '纸品', '调味品']
 const supplierPlaces = ['云岭', '海蓝', '金穗', '百川', '青禾', '恒润']
-const supplierStates = [
-  NORMAL,
-  NORMAL,
-  NORMAL,
-  DISABLED,
-  option('DJ_BUSINESS', '冻结业务'),
-  option('DJ_ACCOUNTS', '冻结账款'),
-]
+export const supplierStates = [NORMAL, DISABLED, option('DJ_BUSINESS', '冻结业务'), option('DJ_ACCOUNTS', '冻结账款')]
 
 /** Its goods fill the largest request that the app makes. */
 export const hugeSupplierId = '2999'
@@ -235,7 +239,7 @@ export const suppliers: readonly Supplier[] = [
       no: `G${pad(i + 1, 4)}`,
       name: `${supplierPlaces[i % supplierPlaces.length]}${supplierTrades[i % supplierTrades.length]}有限公司`,
       type: i < 5 ? supplierTypes[0]! : supplierTypes[i % supplierTypes.length]!,
-      state: i < 5 ? NORMAL : supplierStates[i % supplierStates.length]!,
+      state: i < 5 ? NORMAL : supplierStates[Math.max(0, (i % 6) - 2)]!,
       balanceMode,
       settlePeriod: settlePeriods[balanceMode.key]!,
       storeInPrice: priceBases[i % priceBases.length]!,
@@ -311,6 +315,8 @@ const byId = <T extends { id: string }>(rows: readonly T[]) => {
 }
 export const findOrganisation = byId(organisations)
 export const findWarehouse = byId(warehouses)
-export const findSupplier = byId(suppliers)
+const findSharedSupplier = byId(suppliers)
+export const allSuppliers = (): readonly Supplier[] => current().suppliers.over(suppliers)
+export const findSupplier = (id: unknown): Supplier | undefined => current().suppliers.get(id) ?? findSharedSupplier(id)
 export const findEmployee = byId([...employees, ...salesmen])
 export const findCustomer = byId(customers)

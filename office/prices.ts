@@ -1,48 +1,13 @@
 /** Documents that give goods new prices: approved at once, they change what the next look-up shows on the same desk. */
 
-import { current } from './catalogue.ts'
 import type { DocumentType } from './document-types.ts'
-import { findGoods, type Goods } from './goods.ts'
+import { findGoods } from './goods.ts'
+import { adjustable, recordOf, storeRecord } from './goods-records.ts'
 import { Refusal, type Row } from './http.ts'
 import { organisations, suppliers } from './master.ts'
 import { dayText } from './time.ts'
 
 const round = (value: number) => Number(value.toFixed(2))
-
-const levelled = (field: string, first: number, from: 0 | 1, count: number, value: (level: number) => number) =>
-  Object.fromEntries(
-    Array.from({ length: count }, (_, i) => [`${field}${i === 0 && from === 0 ? '' : i + 1}`, round(value(first + i))]),
-  )
-
-/** All prices, rates and points of a goods: as they were saved with it, or made up. `price` is what it sells for. */
-export function adjustable(one: Goods): Row {
-  const saved = current().records.get(one.id)
-  const prices = firstPrices(one)
-  return saved ? Object.fromEntries(Object.keys(prices).map(field => [field, Number(saved[field]) || 0])) : prices
-}
-
-function firstPrices(one: Goods): Row {
-  const price = Number(one.salePrice)
-  return {
-    ...{
-      price,
-      wxPrice: Number(one.wxPrice),
-      lowestPrice: price,
-      purchasePrice: one.purchasePrice,
-      goodsPurchasePrice: one.purchasePrice,
-    },
-    ...{ pointVal: 12, specialPointVal: 8, smallGoodsId: one.smallGoodsId || 0, stockCost: one.stockCost },
-    ...levelled('vipPrice', 0, 0, 4, level => price * (0.95 - level * 0.02)),
-    ...levelled('vipPointVal', 0, 0, 4, level => 10 - level),
-    ...levelled('vipPoint', 1, 0, 3, level => 1000 * level),
-    ...levelled('wholesalePrice', 0, 1, 4, level => one.purchasePrice * (1.15 - level * 0.02)),
-    ...levelled('wholesalePointVal', 0, 1, 4, level => 8 - level),
-    ...levelled('deliveryPrice', 0, 1, 4, level => one.purchasePrice * (1.05 + level * 0.01)),
-    ...levelled('ladderCount', 1, 1, 3, level => level * 6),
-    ...levelled('ladderPrice', 1, 1, 5, level => price * (1 - level * 0.03)),
-    ...levelled('ladderPoint', 1, 1, 5, level => 12 - level),
-  }
-}
 
 const fields = (starts: string[]) => (field: string) => starts.some(start => field.startsWith(start))
 
@@ -129,11 +94,8 @@ const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => 
     const counts = fields(prefix === 'ZHTJ' ? marked(voucher) : starts)
     for (const line of details) {
       const changed = Object.entries(line).filter(([field]) => counts(field))
-      const known = documents.prices.get(line.goodsId)
-      documents.prices.set(line.goodsId, {
-        ...known,
-        ...Object.fromEntries(changed.map(([field, value]) => [field, Number(value)])),
-      })
+      const one = findGoods(line.goodsId)
+      if (one) storeRecord({ ...recordOf(one), ...Object.fromEntries(changed) }, one)
     }
   },
 })

@@ -3,8 +3,8 @@
 import type { Routes } from './desk.ts'
 import type { DocumentType } from './document-types.ts'
 import { findGoods } from './goods.ts'
+import { adjustable } from './goods-records.ts'
 import { Refusal, type Row } from './http.ts'
-import { adjustable } from './prices.ts'
 import { paged } from './search.ts'
 
 const element = (code: string, ptop: number, more: Row = {}) => ({ isCode: false, code, pleft: 10, ptop, ...more })
