@@ -16,7 +16,8 @@
  *                  document's own goods under each kind.
  * POST document    {voucherType, voucher, details, lines?}: puts a document there and answers {id, no}. Names follow from
  *                  ids; a line needs no more than {goodsItemId, count}. `lines`: that many made-up lines instead.
- * POST settings    {voucherType, settings}: lays these over the settings of a document type.
+ * POST settings    {voucherType, settings}: lays these over the settings of a document type, or of the goods' records
+ *                  with the type "goods": texts of JSON there, such as {goodsNo: '{"auto":1,"len":8}'}.
  * POST expire      ends every session: each token answers 4010 from now on.
  * POST reset       begins the desk anew.
  * GET  log         the requests so far: [{method, path, query, body, headers}].

@@ -184,7 +184,7 @@ export function checkFree(key: string, kind: '编号' | '条码', id?: unknown):
   if (current().goods.deleted.some(has)) throw new Refusal(`${kind}【${key}】在回收站中已存在`)
 }
 
-export const nextNumber = (): string => String(200_000 + Number(current().newId()) - 90_000)
+export const nextNumber = (): string => String(210_000 + Number(current().newId()))
 
 /** The number that a record gets: as it was typed, or the next one. The setting "goodsNo" decides. */
 export function numberFor(record: Row, goodsNo: string, before?: Goods): string {

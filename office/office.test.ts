@@ -287,3 +287,192 @@ test('an upload is served back, and odd requests are answered', async () => {
   const preflight = await fetch(`${address}signin`, { method: 'OPTIONS' })
   expect(preflight.headers.get('access-control-allow-headers')).toContain('X-Access-Token')
 })
+
+const record = async (id: string, on = client) => (await on.get(`goods/goods/${id}/update`)).content as Json
+const put = async (path: string, data: Json): Promise<Json> =>
+  (await (await client.fetch('PUT', path, data, true)).json()) as Json
+const find = async (word: string, more: Json = {}) =>
+  (await client.get('goods/goods/selectGoods', { word, keyword: word, ...more })).content.content as Json[]
+const fresh = { name: '青柠气泡水', unit: '瓶', categoryId: '111111', supplierId: '2001', code: '["6923450657713"]' }
+
+test('a goods is made, changed and deleted on its desk alone, and a record is what was sent last', async () => {
+  const other = await new Client().signIn()
+  expect(await client.postJson('goods/goods/create', { ...fresh, purchasePrice: '4', price: 5.5 })).toMatchObject({
+    status: 2000,
+    content: null,
+  })
+  const [made] = await find('6923450657713')
+  expect(made).toMatchObject({ name: '青柠气泡水', purchasePrice: 4, supplierName: '云岭食品有限公司', stockCount: 0 })
+  expect(
+    (await client.get('goods/goods', { keyword: '青柠', categoryId: '11' })).content.content.map((one: Json) => one.id),
+  ).toEqual([made!.id])
+  expect((await other.get('goods/goods', { keyword: '青柠' })).content.total).toBe(0)
+
+  const { formData, settings } = await record('1001')
+  expect(formData).toMatchObject({ no: '100001', goodsType: { key: 'NORMAL' }, hasDiscount: true, shelfFace: 3 })
+  expect(JSON.parse(settings.goodsNo)).toEqual({ auto: 2, len: 8, weight: true })
+  const { id, categoryId, supplierId, code, price } = formData
+  await put(`goods/goods/${id}/update`, {
+    name: '新名',
+    unit: '盒',
+    categoryId,
+    supplierId,
+    code: `["${code}"]`,
+    price,
+  })
+  expect((await record(id)).formData).toMatchObject({
+    no: '100001',
+    price,
+    hasDiscount: false,
+    shelfFace: 0,
+    spell: '',
+  })
+  expect((await record(id, other)).formData).toEqual(formData)
+  expect(await find('新名')).toHaveLength(1)
+
+  await client.postJson('goods/goods/logicDelGoods', { goods: [formData] })
+  expect(await find('新名')).toEqual([])
+  expect((await put(`goods/goods/${id}/update`, fresh)).message).toBe('商品不存在或已被删除')
+  expect((await client.get('goods/goods/getRestoreGoodsByNo', { key: code })).content).toMatchObject({ no: '100001' })
+})
+
+test('a goods that can’t be is refused', async () => {
+  const { id } = (await client.postJson('goods/goodsCategorys/create', { no: '99', name: '花卉' })).content ?? {}
+  expect(id).toBeUndefined()
+  const [category] = (await client.get('goods/goodsCategorys', { keyword: '花卉' })).content.content
+  await client.ask('DELETE', `goods/goodsCategorys/${category.id}`)
+  await client.postJson('goods/goods/logicDelGoods', { goods: [{ id: '1001' }] })
+  const deleted = goods[0]!
+  const taken = goods[2]!
+  const cases: [Json, string][] = [
+    [{ categoryId: category.id }, '商品类别不存在或已被删除'],
+    [{ supplierId: '1' }, '请选择供应商'],
+    [{ supplierId: '2010' }, '已停用'],
+    [{ code: `["${taken.code}"]` }, `条码【${taken.code}】已被商品【${taken.name}】使用`],
+    [{ code: `["${deleted.code}"]` }, `条码【${deleted.code}】在回收站中已存在`],
+    [{ goodsType: 'WEIGH', unit: 'KG', no: '123' }, '请输入最小长度为5,最大长度为5的编号'],
+  ]
+  for (const [wrong, message] of cases)
+    expect((await client.postJson('goods/goods/create', { ...fresh, ...wrong })).message).toContain(message)
+
+  await client.order('settings', { voucherType: 'goods', settings: { goodsNo: '{"auto":1,"len":8}' } })
+  const { no } = (await client.get('goods/goods/create')).content.formData
+  expect((await client.postJson('goods/goods/create', { ...fresh, no: taken.no })).message).toContain('已被商品')
+  expect(await client.postJson('goods/goods/create', { ...fresh, no })).toMatchObject({ status: 2000 })
+})
+
+test('an approved price document changes the record, and what the next purchase costs', async () => {
+  const type = 'SL_GOODS_ADJUST_PRICE_PURCHASE_PRICE'
+  const voucher = { merchantId: '111', effectiveMode: 'IMMEDIATELY', effectiveTime: '2026-05-15' }
+  const details = [{ goodsId: '1001', goodsItemId: '1041', purchasePrice: '3.21' }]
+  const saved = await client.postJson('voucher/vouchers/create', { voucher, details, voucherType: type })
+  await client.post(`voucher/vouchers/${saved.content.voucher.id}/audit`, { voucherType: type })
+  expect((await record('1001')).formData).toMatchObject({ purchasePrice: 3.21, hasDiscount: true })
+  expect((await find('100001'))[0]).toMatchObject({ purchasePrice: 3.21 })
+})
+
+test('packages and price levels belong to a goods', async () => {
+  const packs = async (goodsId: string, bigType?: number) =>
+    (await client.get('goods/goods/getGoodsPacks', { goodsId, ...(bigType && { bigType }) })).content as Json[]
+  const save = (data: Json) => client.postJson('goods/goods/saveBigGoods', { smallGoodsId: '1001', ...data })
+  const crate = {
+    name: '饼干（筐）',
+    unit: '筐',
+    ratio: '6',
+    code: '["6923450657713"]',
+    price: 30,
+    ladderPriceContent: {},
+  }
+  expect(await packs('1001')).toMatchObject([
+    { id: '1002', ratio: 24, bigType: 0, unit: '箱', ladderPriceContent: '{}' },
+  ])
+
+  const cases: [Json, string][] = [
+    [{ ratio: 1 }, '包含数量必须大于1'],
+    [{ ratio: undefined }, '包含数量必须大于1'],
+    [{ id: '1001' }, '不能绑定商品自身'],
+    [{ code: `["${goods[2]!.code}"]` }, '已被商品'],
+    [{ smallGoodsId: '1002' }, '本身是大包装商品'],
+  ]
+  for (const [wrong, message] of cases) expect((await save({ ...crate, ...wrong })).message).toContain(message)
+  expect((await save(crate)).content).toBeNull()
+  const [made] = await packs('1001')
+  expect(made).toMatchObject({ ratio: 6, price: 30, categoryName: '饼干', defPack: false })
+  expect((await find('6923450657713'))[0]).toMatchObject({ unit: '筐', ratio: 6, smallGoodsId: '1001' })
+  await client.post('goods/setDefPack', { id: made!.id })
+  expect((await packs('1001')).map(one => one.defPack)).toEqual([true, false])
+
+  const { no } = (
+    await client.order('document', {
+      voucherType,
+      details: [{ goodsItemId: made!.goodsItemId ?? '', goodsId: made!.id }],
+    })
+  ).content
+  expect((await client.post('goods/goods/unBindPackGoods', { goodsId: made!.id })).message).toContain(no)
+  expect((await client.post('goods/goods/unBindPackGoods', { goodsId: '1002' })).status).toBe(2000)
+  expect(await packs('1001')).toHaveLength(1)
+  const valid = async (goodsId: string) =>
+    (await client.get('goods/goods/bindGoodsValid', { goodsId, smallGoodsId: '1004' })).content
+  expect(await valid('1002')).toMatchObject({ code: -1, hasStock: true, mapList: [] })
+
+  const apples = (await find('红富士'))[0]!.id as string
+  const level = { smallGoodsId: apples, bigType: 1, name: '特级', unit: 'KG', ratio: 1, goodsType: 'WEIGH', price: 20 }
+  expect((await save(level)).message).toContain('最小长度为5')
+  const taskId = (await save({ ...level, no: '12345' })).content
+  const poll = async () => (await client.get('system/redisTask/fetchTaskProcess', { taskId })).content.code
+  expect([await poll(), await poll()]).toEqual([1, 2])
+  expect([await packs(apples), await packs(apples, 1)]).toMatchObject([[], [{ no: '12345', bigType: 1, price: 20 }]])
+})
+
+test('categories are records, level by level', async () => {
+  const rows = async (query: Json = {}) => (await client.get('goods/goodsCategorys', query)).content.content as Json[]
+  const make = (data: Json) => client.post('goods/goodsCategorys/create', data)
+  expect((await make({ no: '1', name: '花卉', parentId: '-1' })).message).toBe('类别编号必须为2位')
+  expect((await make({ no: '11', name: '花卉', parentId: '-1' })).message).toBe('类别编号【11】已存在')
+  await make({ no: '77', name: '花卉', parentId: '-1', hasSale: 'true', state: 'NORMAL' })
+  const [top] = await rows()
+  expect(top).toMatchObject({ name: '花卉', level: 0, parentId: 0, hasSale: true, hasPoint: false })
+  await make({ no: '7701', name: '鲜花', parentId: top!.id })
+  const [below] = await rows({ 'search.parent_id_eq': top!.id })
+  expect(below).toMatchObject({ parentNames: '花卉', level: 1 })
+  expect((await client.ask('DELETE', `goods/goodsCategorys/${top!.id}`)).message).toBe('该类别存在下级类别，不能删除')
+  expect((await client.ask('DELETE', 'goods/goodsCategorys/111111')).message).toBe('该类别下存在商品，不能删除')
+
+  await client.postJson('goods/goods/create', { ...fresh, categoryId: below!.id })
+  expect((await client.get('goods/goods', { categoryId: top!.id })).content.total).toBe(1)
+  const tree = (await client.get('goods/goodsCategorys/getCategoryTree')).content as Json[]
+  expect(tree[0]).toMatchObject({ name: '花卉', hasChildren: true })
+})
+
+test('an application becomes a goods once, with a supplier made for it', async () => {
+  const rows = async (query: Json = {}) => (await client.get('goods/applyGoods', query)).content.content as Json[]
+  const row = (await rows({ state: 'NO' })).find(one => one.addSupplierType === 1)!
+  const { formData, optionData } = (await client.get('base/suppliers/create')).content
+  expect(formData.balanceMode).toEqual({ key: 'CASH', text: '现结' })
+  const supplier = { name: row.supplierName, type: 'NORMAL', balanceMode: 'WEEK', areaId: optionData.areaList[0].id }
+  const { id: supplierId } = (await client.post('base/suppliers/create', supplier)).content
+  expect((await client.post('base/suppliers/create', supplier)).message).toContain('已存在')
+  const found = await client.get('base/suppliers/querySupplierList', { keyword: row.supplierName })
+  expect(found.content.content).toMatchObject([{ id: supplierId, type: { key: 'NORMAL' } }])
+
+  const made = { ...fresh, name: row.name, supplierId, applyGoodsId: row.id }
+  expect((await client.postJson('goods/goods/create', { ...made, unit: '' })).success).toBe(false)
+  expect((await client.postJson('goods/goods/create', made)).success).toBe(true)
+  expect((await rows({ keyword: row.name }))[0]).toMatchObject({ checkState: { key: 'SUCCESS' }, checkName: '林晓燕' })
+  expect((await client.postJson('goods/goods/create', { ...made, code: '' })).message).toContain('已通过')
+  expect((await client.get('goods/applyGoods/reject', { ids: row.id, rejectReason: '重复' })).message).toContain(
+    '已通过',
+  )
+
+  const wish = { name: '竹盐', code: '6923450657720', goodsSpec: '1kg', unit: '袋', supplierId: '2001' }
+  expect(
+    (await client.postJson('goods/applyGoods/create', { ...wish, code: fresh.code.slice(2, -2) })).message,
+  ).toContain('已被商品')
+  await client.postJson('goods/applyGoods/create', wish)
+  const [own] = await rows({ 'search.create_at_gte': '2026-05-15 00:00:00', keyword: '竹盐' })
+  await client.get('goods/applyGoods/reject', { ids: own!.id, rejectReason: '已有同类' })
+  expect((await rows({ state: 'FAIL', keyword: '竹盐' }))[0]).toMatchObject({
+    rejectReason: '已有同类',
+    addSupplierType: 0,
+  })
+})
