@@ -6,38 +6,37 @@ import type { Supplier } from './master.ts'
 
 /** What differs from a shared list on one desk. As long as nothing does, nothing is kept. */
 export class Changes<T extends { id: string }> {
+  readonly #made = new Map<string, T>()
   readonly #changed = new Map<string, T>()
-  /** Documents still know what has been deleted since. */
   readonly #deleted = new Map<string, T>()
 
-  set(one: T): void {
-    const known = this.#deleted.has(one.id) ? this.#deleted : this.#changed
+  add(one: T): void {
+    this.#made.set(one.id, one)
+  }
+  change(one: T): void {
+    const known = this.#made.has(one.id) ? this.#made : this.#changed
     known.set(one.id, one)
   }
   delete(one: T): void {
-    this.#changed.delete(one.id)
     this.#deleted.set(one.id, one)
   }
 
+  get made(): T[] {
+    return [...this.#made.values()]
+  }
   get deleted(): readonly T[] {
     return [...this.#deleted.values()]
   }
+  isMade = (id: unknown): boolean => this.#made.has(String(id))
   isDeleted = (id: unknown): boolean => this.#deleted.has(String(id))
-  get = (id: unknown): T | undefined => this.#changed.get(String(id)) ?? this.#deleted.get(String(id))
-  find(fits: (one: T) => boolean): T | undefined {
-    for (const one of this.#changed.values()) if (fits(one)) return one
-    return this.deleted.find(fits)
-  }
+  /** What was made or changed here, even if it was deleted since: documents still hold it. */
+  get = (id: unknown): T | undefined => this.#made.get(String(id)) ?? this.#changed.get(String(id))
 
   /** The list as it is on this desk: what was made here comes first. */
   over(shared: readonly T[]): readonly T[] {
-    if (this.#changed.size + this.#deleted.size === 0) return shared
-    const made = new Map(this.#changed)
-    const left = shared.flatMap(one => {
-      made.delete(one.id)
-      return this.#deleted.has(one.id) ? [] : (this.#changed.get(one.id) ?? one)
-    })
-    return [...[...made.values()].reverse(), ...left]
+    if (this.#made.size + this.#changed.size + this.#deleted.size === 0) return shared
+    const all = [...this.made.reverse(), ...shared.map(one => this.#changed.get(one.id) ?? one)]
+    return all.filter(one => !this.#deleted.has(one.id))
   }
 }
 
@@ -47,6 +46,8 @@ export class Catalogue {
   readonly suppliers = new Changes<Supplier>()
   /** All that was saved of a goods, by its id; see goods-records.ts. */
   readonly records = new Map<string, Row>()
+  /** What documents have made of a goods' prices since, by its id. */
+  readonly prices = new Map<string, Row>()
   #lastId = 90_000
 
   newId = (): string => String(++this.#lastId)

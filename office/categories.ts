@@ -44,13 +44,15 @@ function save(record: Row, before?: Category): Told {
   if (!before && no.length !== length) throw new Refusal(`类别编号必须为${length}位`)
   if (allCategories().some(one => one.id !== id && one.no === no)) throw new Refusal(`类别编号【${no}】已存在`)
   if (parents.some(one => one.id === id)) throw new Refusal('上级类别不能是自己或自己的下级')
-  current().categories.set({
+  const category = {
     ...record,
     // a switch that is off doesn't come at all
     ...flagged(flag => String(record[flag]) === 'true'),
     ...{ id, no, name: String(name), parentId: isTop ? '' : String(parentId), hasChildren: false },
     ...{ level: parents.length, parentIds: parents.map(one => one.id).join() },
-  })
+  }
+  if (before) current().categories.change(category)
+  else current().categories.add(category)
   return new Told('保存成功')
 }
 

@@ -2,7 +2,17 @@
 
 import { pinyin } from 'pinyin-pro'
 import { current } from './catalogue.ts'
-import { everyGoods, findCategory, findGoods, type Goods, goods, goodsStates, goodsTypes, hasCode } from './goods.ts'
+import {
+  everyGoods,
+  findCategory,
+  findGoods,
+  findShared,
+  type Goods,
+  goods,
+  goodsStates,
+  goodsTypes,
+  hasCode,
+} from './goods.ts'
 import { Refusal, type Row } from './http.ts'
 import { type Enumerated, findSupplier, storeGroups } from './master.ts'
 
@@ -33,12 +43,29 @@ function firstPrices(one: Goods): Row {
 
 /** What documents for prices, rates and points show of a goods. */
 export function adjustable(one: Goods): Row {
-  const first = firstPrices(one)
-  const saved = current().records.get(one.id)
+  const { prices, records } = current()
+  const first = firstPrices(findShared(one.id) ?? one)
+  const saved = records.get(one.id)
   return {
     ...(saved ? Object.fromEntries(Object.keys(first).map(field => [field, saved[field]])) : first),
+    ...prices.get(one.id),
     ...{ goodsPurchasePrice: one.purchasePrice, stockCost: one.stockCost, smallGoodsId: one.smallGoodsId || 0 },
   }
+}
+
+/** Prices of a record, and what purchases and sales call them. */
+const names = Object.entries({
+  ...{ price: 'purchasePrice', purchasePrice: 'purchasePrice', salePrice: 'price' },
+  ...{ vipPrice: 'vipPrice', wxPrice: 'wxPrice', wholesalePrice: 'wholesalePrice1', deliveryPrice: 'deliveryPrice1' },
+})
+const worth = (prices: Row): Partial<Goods> =>
+  Object.fromEntries(names.flatMap(([name, field]) => (field in prices ? [[name, prices[field]]] : [])))
+
+/** Gives a goods other prices, rates or points. */
+export function changePrices(one: Goods, changed: Row): void {
+  const { prices, goods } = current()
+  prices.set(one.id, { ...prices.get(one.id), ...changed })
+  goods.change({ ...one, ...worth(changed) })
 }
 
 /** Switches of a new goods. */
@@ -51,14 +78,20 @@ const switchedOff = {
   hasBigPack: false,
 }
 
-const sounds = (name: string, pattern: 'pinyin' | 'first' = 'pinyin') =>
-  pinyin(name, { pattern, toneType: 'none', separator: '' })
-
+const firstRecords = new WeakMap<Goods, Row>()
 function firstRecord(one: Goods): Row {
+  const known = firstRecords.get(one) ?? makeRecord(one)
+  firstRecords.set(one, known)
+  return known
+}
+
+function makeRecord(one: Goods): Row {
   const { id, no, code, name, unit, goodsSpec, brandId, brandName, img, hasFresh, qualityPeriod } = one
+  const sounds = pinyin(name, { toneType: 'none', type: 'array' })
   return {
     ...{ id, no, code, name, unit, goodsSpec, brandId, brandName, img, hasFresh, qualityPeriod },
-    ...{ pinyin: sounds(name), spell: sounds(name, 'first'), brand: '', itemNo: `H${no}`, weight: Number(no) % 100 },
+    ...{ pinyin: sounds.join(''), spell: sounds.map(sound => sound[0]).join('') },
+    ...{ brand: '', itemNo: `H${no}`, weight: Number(no) % 100 },
     ...{ categoryId: one.categoryId, supplierId: one.supplierId, boxedNum: String(one.boxedNum), goodsWeight: 0.5 },
     ...{ goodsType: one.goodsType.key, state: one.state.key, sellWay: one.sellWay.key, status: 'ENABLED' },
     ...{
@@ -81,9 +114,10 @@ function firstRecord(one: Goods): Row {
 
 /** What is stored of a goods: types, states and ways to sell are plain keys. */
 export function recordOf(one: Goods): Row {
-  const record = current().records.get(one.id) ?? firstRecord(one)
+  const record = current().records.get(one.id) ?? firstRecord(findShared(one.id)!)
   return {
     ...record,
+    ...current().prices.get(one.id),
     categoryName: findCategory(record.categoryId)?.name ?? '',
     supplierName: findSupplier(record.supplierId)?.name ?? '',
   }
@@ -133,11 +167,11 @@ const completed = (sent: Row): Row => ({
 export function storeRecord(sent: Row, before: Partial<Goods>): Goods {
   const record = completed(sent)
   const { id, no, code, name, unit, goodsSpec, categoryId, brandId, brandName, img, hasFresh, qualityPeriod } = record
-  const { purchasePrice, price: salePrice, vipPrice, wxPrice, wholesalePrice1, deliveryPrice1, supplierId } = record
+  const { purchasePrice, supplierId } = record
   const suppliers = (before.supplierIds ?? []).filter(one => supplierId || one !== before.supplierId)
   const one = {
-    ...{ goodsItemId: before.goodsItemId ?? current().newId(), isNew: !before.goodsItemId },
-    ...{ ratio: 1, bigType: '0', smallGoodsId: '', enableSelect: true, noArrival: 0, deliveryMode: 3, boxedNum: 1 },
+    goodsItemId: current().newId(),
+    ...{ ratio: 1, bigType: '0', smallGoodsId: '', enableSelect: true, noArrival: 0, deliveryMode: 3 },
     ...{ newPurchasePrice: purchasePrice, cost: purchasePrice, stockCost: purchasePrice, activityPrice: -1 },
     ...before,
     ...{ id, goodsId: id, no, code, name, unit, goodsSpec, spec: goodsSpec, img, hasFresh, qualityPeriod },
@@ -146,15 +180,17 @@ export function storeRecord(sent: Row, before: Partial<Goods>): Goods {
       supplierName: findSupplier(supplierId)?.name,
       supplierIds: [...new Set([supplierId, ...suppliers])].filter(Boolean),
     },
-    ...{ price: purchasePrice, purchasePrice, salePrice, vipPrice, wxPrice },
-    ...{ wholesalePrice: wholesalePrice1, deliveryPrice: deliveryPrice1 },
+    ...{ hasManageStock: record.hasManageStock, boxedNum: Number(record.boxedNum) || 1 },
+    ...worth(record),
     ...{ inputTax: record.inputTax, outputTax: record.outputTax },
     goodsType: optionOf(enumerations.goodsType, record.goodsType),
     state: optionOf(enumerations.state, record.state),
     sellWay: optionOf(enumerations.sellWay, record.sellWay),
   } as Goods
-  current().goods.set(one)
+  if (before.id) current().goods.change(one)
+  else current().goods.add(one)
   current().records.set(one.id, record)
+  current().prices.delete(one.id)
   return one
 }
 

@@ -70,8 +70,7 @@ export interface Goods extends Row {
   bigType: string
   smallGoodsId: string
   ratio: number
-  /** Made on this desk: nobody has bought any yet. */
-  isNew?: boolean
+  hasManageStock?: boolean
   supplierIds: readonly string[]
   purchasePrice: number
   stockCost: number
@@ -329,13 +328,16 @@ const byGoodsId = new Map(goods.map(one => [one.goodsId, one]))
 const byItemId = new Map(goods.map(one => [one.goodsItemId, one]))
 const findAmongMany = (id: unknown, first: string) =>
   Number(id) >= Number(first) ? goodsOfHugeSupplier()[Number(id) - Number(first)] : undefined
+/** A goods as every desk begins with it. */
+export const findShared = (id: unknown): Goods | undefined =>
+  byGoodsId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsId)
 /** Also one that was deleted: documents still hold it. */
-export const findGoods = (id: unknown): Goods | undefined =>
-  current().goods.get(id) ?? byGoodsId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsId)
-export const findGoodsItem = (id: unknown): Goods | undefined =>
-  current().goods.find(one => one.goodsItemId === String(id)) ??
-  byItemId.get(String(id)) ??
-  findAmongMany(id, identity(MANY).goodsItemId)
+export const findGoods = (id: unknown): Goods | undefined => current().goods.get(id) ?? findShared(id)
+export function findGoodsItem(id: unknown): Goods | undefined {
+  const made = current().goods.made.find(one => one.goodsItemId === String(id))
+  const known = made ?? byItemId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsItemId)
+  return known && findGoods(known.id)
+}
 
 /** A number from 0 to 1 that is always the same for the same words. */
 function chance(...words: unknown[]): number {
@@ -346,7 +348,9 @@ function chance(...words: unknown[]): number {
 
 /** Stock in small units; half a kilogram may remain of weighed goods, and one in twelve goods is sold out. */
 export function stockCount(one: Goods, warehouseId: unknown): number {
-  if (one.isNew) return one.smallGoodsId ? stockCount(findGoods(one.smallGoodsId)!, warehouseId) : 0
+  // nobody has bought any yet of what was made on this desk
+  if (current().goods.isMade(one.id))
+    return one.smallGoodsId ? stockCount(findGoods(one.smallGoodsId)!, warehouseId) : 0
   const part = chance(one.goodsItemId, warehouseId ?? '')
   if (part < 1 / 12) return 0
   return Math.round(part * 400) + (one.hasFresh ? 0.5 : 0)
@@ -474,7 +478,7 @@ function categoriesIn(id: string): ReadonlySet<string> {
 export const hasCode = (one: Goods, code: string): boolean => one.code.split(',').includes(code)
 
 /** Every goods that there is, those of the huge supplier too. */
-export const everyGoods = (): readonly Goods[] => [...allGoods(), ...goodsOfHugeSupplier()]
+export const everyGoods = (): readonly Goods[] => current().goods.over([...goods, ...goodsOfHugeSupplier()])
 
 /** The goods that a query of the app asks for; whatever it doesn't name is no condition. */
 export function searchGoods(query: Row, source?: readonly Goods[]): Goods[] {
@@ -489,6 +493,7 @@ export function searchGoods(query: Row, source?: readonly Goods[]): Goods[] {
       (!query.state || listed(query.state, one.state.key)) &&
       // a centre delivers nothing that has left the range
       (!query.hasDelivery || one.state.key !== goodsStates.disabled.key) &&
+      (!query.hasManageStock || one.hasManageStock !== false) &&
       (!query.bigType || one.bigType === String(query.bigType)) &&
       (!query.goodsType || listed(query.goodsType, one.goodsType.key)) &&
       (!word || one.no.includes(word) || one.code.includes(word) || one.name.includes(word)),

@@ -2,10 +2,12 @@
 
 import type { DocumentType } from './document-types.ts'
 import { findGoods } from './goods.ts'
-import { adjustable, recordOf, storeRecord } from './goods-records.ts'
+import { adjustable, changePrices } from './goods-records.ts'
 import { Refusal, type Row } from './http.ts'
 import { organisations, suppliers } from './master.ts'
 import { dayText } from './time.ts'
+
+export { adjustable }
 
 const round = (value: number) => Number(value.toFixed(2))
 
@@ -95,7 +97,7 @@ const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => 
     for (const line of details) {
       const changed = Object.entries(line).filter(([field]) => counts(field))
       const one = findGoods(line.goodsId)
-      if (one) storeRecord({ ...recordOf(one), ...Object.fromEntries(changed) }, one)
+      if (one) changePrices(one, Object.fromEntries(changed.map(([field, value]) => [field, Number(value)])))
     }
   },
 })

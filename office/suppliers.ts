@@ -47,7 +47,7 @@ export const supplierRoutes: Routes = {
     const no = isTyped ? String(params.no ?? '') : `G${id}`
     if (no.length < 3 || no.length > 8) throw new Refusal('请输入3-8位的供应商编号')
     if (allSuppliers().some(one => one.no === no)) throw new Refusal(`供应商编号【${no}】已存在`)
-    current().suppliers.set({
+    current().suppliers.add({
       ...{ storeInPrice: '', storeOutPrice: '', linker: '', phone: '' },
       ...params,
       ...{ id, no, settlePeriod: Number(params.settlePeriod) || 0 },
