@@ -104,7 +104,7 @@ function makeRecord(one: Goods): Row {
     ...{ ...firstPrices(one), hasLadder1: true, hasLadder2: true, hasLadder3: false },
     ...{ manufacturerName: `${brandName}制造有限公司`, manufacturerAddress: '杭州市余杭区云杉路18号' },
     ...{ placeOrigin: '浙江', level: '一级', productionLicense: `SC1063301${no}`, servicePhone: '400-800-0001' },
-    ...{ inputTax: one.inputTax, outputTax: one.outputTax, taxCode: '1030201', taxName: '食品', taxRate: 13 },
+    ...{ inputTax: one.inputTax, outputTax: one.outputTax, taxCode: '1030201', taxName: one.categoryName, taxRate: 13 },
     ...{ attribute: '', spare4: '', attachRemark: JSON.stringify([{ key: '储存条件', remark: '阴凉干燥处' }]) },
     groupList: storeGroups,
     // the app knows nothing of these

@@ -50,14 +50,16 @@ function save({ call, desk, user }: Context, before?: Goods): string | null {
     const { name, unit, categoryId, supplierId, goodsType, applyGoodsId } = record
     if (!name || !unit) throw new Refusal(name ? '商品单位不能为空' : '商品名称不能为空')
     if (!findCategory(categoryId)) throw new Refusal(categoryId ? '商品类别不存在或已被删除' : '请选择商品类别')
+    const named = Number(supplierId) > 0
     const supplier = findSupplier(supplierId)
-    if (!supplier && (supplierId || (!before && goodsType !== 'COMBINATION'))) throw new Refusal('请选择供应商')
+    if (!supplier && (named || (!before && goodsType !== 'COMBINATION'))) throw new Refusal('请选择供应商')
     if (supplier?.state.key === 'DISABLED') throw new Refusal(`供应商【${supplier.name}】已停用`)
     if (applyGoodsId && !before) checkOpen(desk, applyGoodsId)
     const codes = codesOf(record.code)
     for (const code of codes) checkFree(code, '条码', before?.id)
     const no = numberFor(record, goodsSettings(desk).goodsNo, before)
-    const { id } = storeRecord({ ...record, id: before?.id ?? current().newId(), no, code: codes.join() }, before ?? {})
+    const own = { id: before?.id ?? current().newId(), no, code: codes.join(), supplierId: named ? supplierId : '' }
+    const { id } = storeRecord({ ...record, ...own }, before ?? {})
     if (applyGoodsId && !before) handled(desk, applyGoodsId, user, id)
     return {}
   }
