@@ -60,7 +60,8 @@ export interface CategoryNode extends NamedRow {
   parentId: string
   /** The ids of the categories above it. */
   parentIds: string
-  level: number
+  /** 0 at the top. */
+  level?: number
   hasChildren: boolean
   children?: readonly CategoryNode[]
 }
