@@ -12,6 +12,7 @@ export const icons: Record<string, string> = {
   icongengduo2: 'dots',
   iconguanbi: 'x',
   iconwancheng: 'check',
+  iconjinzhi: 'ban',
   iconxinzeng: 'plus',
   iconsousuo: 'search',
   iconzhongzhi: 'arrow-back-up',

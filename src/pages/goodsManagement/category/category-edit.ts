@@ -1,0 +1,87 @@
+import { $http, type Parameters, type ResponseEnvelope } from '@/common/http'
+import { type Numeric, toNumber } from '@/common/number-format'
+import { keyOf } from '@/common/voucher'
+import type { FormRow, RowOption } from '@/documents/editor/form-row'
+import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { parseJson } from '@/platform/storage'
+import { type FormTab, RecordEdit, type RecordReply } from '@/records/record-edit'
+import { SelectCategory } from '@/select-model'
+import { type CategoryRecord, flags, NO_PARENT, WHOLE_TREE } from './category-record'
+
+type Lengths = Partial<Record<'no1' | 'no2' | 'no3' | 'no4', number>>
+
+const switched = (on: unknown, off: unknown): RowOption[] => [
+  { text: '禁用', value: off },
+  { text: '启用', value: on },
+]
+
+const wholeTree = { id: NO_PARENT, name: WHOLE_TREE, no: '', parentId: '', parentIds: '', hasChildren: false }
+
+/** The form of a category's record. */
+export class CategoryEdit extends RecordEdit<CategoryRecord> {
+  protected readonly path = 'goods/goodsCategorys'
+  /** How long the numbers of each level are. */
+  private categoryNo: Lengths = {}
+  /** How long the number of this category is. */
+  nolength: number | undefined
+
+  get tabs(): readonly FormTab<CategoryEdit>[] {
+    const { isNew, nolength } = this
+    const rows: FormRow<CategoryEdit>[] = [
+      {
+        ...{ label: '类别编号', field: 'no', type: 'ipt', must: true, max: nolength, enabled: () => isNew },
+        hint: `请输入类别编号${nolength ? `(限制${nolength}位)` : ''}`,
+      },
+      { label: '类别名称', field: 'name', type: 'ipt', must: true },
+      { label: '上级类别', field: 'parentName', must: true, pick: page => page.pickParent() },
+      ...flags.map(
+        ({ label, field }): FormRow<CategoryEdit> => ({
+          ...{ label, field, must: true, options: switched(true, false) },
+          value: ({ form }) => Boolean(form[field]),
+        }),
+      ),
+      { label: '状态', field: 'state', must: true, options: switched('NORMAL', 'DISABLED') },
+    ]
+    return [{ text: '', sections: [{ title: isNew ? '添加类别' : '编辑类别', rows }] }]
+  }
+  override get own(): Record<string, unknown> {
+    return { nolength: this.nolength }
+  }
+
+  protected take({ formData, categoryNo }: RecordReply<CategoryRecord> & { categoryNo?: string }): void {
+    this.categoryNo = parseJson<Lengths>(categoryNo) ?? {}
+    if (this.isNew) {
+      const on = Object.fromEntries(flags.map(({ field }) => [field, true]))
+      this.form = { parentId: NO_PARENT, parentName: WHOLE_TREE, state: 'NORMAL', ...on }
+      this.nolength = this.categoryNo.no1
+      return
+    }
+    const plain = (value: unknown) => (value && typeof value === 'object' && 'key' in value ? keyOf(value) : value)
+    const form: CategoryRecord = Object.fromEntries(
+      Object.entries(formData ?? {}).map(([field, value]) => [field, plain(value)]),
+    )
+    if (toNumber(form.parentId as Numeric) === 0) form.parentId = NO_PARENT
+    form.parentName ||= WHOLE_TREE
+    this.form = form
+  }
+
+  /** The number becomes as long as those of the level below the chosen category. */
+  async pickParent(): Promise<Partial<CategoryRecord> | undefined> {
+    // a category can't come to lie below itself
+    const parent = await open(SelectCategory, { top: wholeTree, except: this.selectId })
+    if (!parent) return undefined
+    const { no1, no2, no3, no4 } = this.categoryNo
+    this.nolength = parent.level === undefined ? no1 : ([no2, no3, no4][parent.level] ?? this.nolength)
+    return { parentId: parent.id, parentName: parent.name }
+  }
+
+  protected override send(body: Parameters): Promise<ResponseEnvelope> {
+    return this.isNew ? $http.post(this.address, body) : $http.put(this.address, body)
+  }
+
+  protected override async accepted({ message }: ResponseEnvelope): Promise<void> {
+    toast(message || '保存成功', 3000)
+    this.leave()
+  }
+}

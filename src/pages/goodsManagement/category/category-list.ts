@@ -1,0 +1,59 @@
+import type { DocumentRow } from '@/common/voucher'
+import { DocumentListMixin, deleteButton, editButton, type ListKind } from '@/documents/list/document-list'
+import type { Screen } from '@/platform/navigation'
+import type { NamedRow } from '@/select-model'
+import { WHOLE_TREE } from './category-record'
+
+const kind: ListKind = {
+  title: '类别管理',
+  heading: '类别管理',
+  priceKind: null,
+  defUrl: 'goods/goodsCategorys',
+  hasOrder: false,
+  timeType: '',
+  fields: [{ key: 'keyword', placeholder: '请输入类别信息', wide: true }],
+  states: [],
+  head: ({ name, no }) => `${name}（${no}）`,
+  rows: [{ label: '上级类别', text: row => row.parentNames || '--' }],
+  foot: null,
+  counter: '类别条数',
+  totals: [],
+  create: '新建类别',
+  asksDelete: '是否确认删除该类别？',
+  buttons: [
+    { ...editButton, shown: undefined },
+    { ...deleteButton, shown: undefined },
+  ],
+}
+
+const top: NamedRow = { id: '', name: WHOLE_TREE }
+
+/** The tree of categories, one level at a time. */
+export class CategoryList extends DocumentListMixin {
+  /** The way down to the level that is listed. */
+  private levelList: readonly NamedRow[] = [top]
+
+  constructor(screen: Screen) {
+    super(screen, { ...kind, filters: {} })
+  }
+
+  /** The levels to go back to. What a search has found may lie anywhere: only the top is offered then. */
+  get levels(): readonly NamedRow[] {
+    return this.form.applied.values.keyword ? [top] : this.levelList
+  }
+
+  /** Lists the categories below one. */
+  async goDown({ id, name }: DocumentRow): Promise<void> {
+    await this.show([...this.levelList, { id, name: String(name) }])
+  }
+
+  async goUp(at: number): Promise<void> {
+    await this.show(this.levelList.slice(0, at + 1))
+  }
+
+  private async show(levels: readonly NamedRow[]): Promise<void> {
+    this.levelList = levels
+    this.kind.filters = { 'search.parent_id_eq': levels.at(-1)?.id }
+    await this.list.reload()
+  }
+}
