@@ -2,6 +2,7 @@ import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin, deleteButton, editButton, type ListKind } from '@/documents/list/document-list'
 import type { Screen } from '@/platform/navigation'
 import type { NamedRow } from '@/select-model'
+import CategoryCard from './CategoryCard.vue'
 import { WHOLE_TREE } from './category-record'
 
 const kind: ListKind = {
@@ -11,10 +12,11 @@ const kind: ListKind = {
   defUrl: 'goods/goodsCategorys',
   hasOrder: false,
   timeType: '',
-  fields: [{ key: 'keyword', placeholder: '请输入类别信息', wide: true }],
+  fields: [{ key: 'keyword', placeholder: '请输入类别信息', icon: 'iconleibie' }],
   states: [],
   head: ({ name, no }) => `${name}（${no}）`,
   rows: [{ label: '上级类别', text: row => row.parentNames || '--' }],
+  card: CategoryCard,
   foot: null,
   counter: '类别条数',
   totals: [],

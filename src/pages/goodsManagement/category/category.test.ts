@@ -1,0 +1,167 @@
+import { expect, test, vi } from 'vitest'
+import { $http } from '@/common/http'
+import { currentScreen } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { SelectCategory } from '@/select-model'
+import { type CategoryChoice, fetchCategories } from '@/select-model/category-tree'
+import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { CategoryEdit } from './category-edit'
+import { CategoryList } from './category-list'
+
+const desk = useDesk()
+const PATH = 'goods/goodsCategorys'
+
+async function openList(): Promise<CategoryList> {
+  const page = new CategoryList(openScreen('/pages/goodsManagement/category/index'))
+  await vi.waitUntil(() => page.list.status !== 'loading')
+  return page
+}
+const names = (page: CategoryList) => page.list.rows.map(({ name }) => name)
+const levels = (page: CategoryList) => page.levels.map(({ name }) => name)
+const row = (page: CategoryList, name: string) => page.list.rows.find(row => row.name === name)!
+
+async function openEditor(id = ''): Promise<CategoryEdit> {
+  const page = new CategoryEdit(openScreen('/pages/goodsManagement/category/add', { id }))
+  await page.getData()
+  return page
+}
+const parentRow = (page: CategoryEdit) => page.tabs[0]!.sections![0]!.rows.find(({ field }) => field === 'parentName')!
+/** Chooses a parent and gives what the picker was opened with. */
+const choose = async (page: CategoryEdit, choice: Partial<CategoryChoice> | undefined) =>
+  (await Promise.all([answer(SelectCategory, choice), page.selectDkRow(parentRow(page))]))[0]
+async function node(name: string, parentId?: string): Promise<CategoryChoice> {
+  const reply = await fetchCategories({ parentId })
+  return 'rows' in reply ? reply.rows.find(row => row.name === name)! : expect.fail(reply.failure)
+}
+async function save(page: CategoryEdit): Promise<string> {
+  overlay.toast = ''
+  await page.saveGoods()
+  return overlay.toast
+}
+const sent = async () => (await desk.requests(PATH)).filter(({ method }) => method !== 'GET')
+
+test('the tree is walked level by level, and returns and searches stay on the level', async () => {
+  const page = await openList()
+  await page.goDown(row(page, '食品'))
+  await page.goDown(row(page, '休闲零食'))
+  expect([levels(page), names(page)]).toEqual([
+    ['全部类别', '食品', '休闲零食'],
+    ['饼干', '坚果', '糖果', '膨化食品', '蜜饯'],
+  ])
+  const parent = page.list.rows[0]!.parentId
+
+  page.form.values.keyword = '果'
+  page.form.apply()
+  await page.search()
+  expect([levels(page), names(page)]).toEqual([['全部类别'], ['坚果', '糖果']])
+  expect((await desk.requests(PATH)).at(-1)?.query).toEqual({
+    ...{ 'page.pn': '1', 'page.size': '20' },
+    ...{ keyword: '果', 'search.parent_id_eq': parent },
+  })
+  page.form.reset()
+  await page.search()
+  expect(levels(page)).toEqual(['全部类别', '食品', '休闲零食'])
+
+  for (const tell of currentScreen()!.onShow) tell()
+  await vi.waitUntil(() => page.list.status !== 'loading')
+  expect(names(page)).toHaveLength(5)
+  await page.goUp(0)
+  expect([levels(page), names(page)]).toEqual([['全部类别'], ['食品', '生鲜', '日化', '百货']])
+})
+
+test('a level that is lost on the way can be asked for again, and one that is gone can be left', async () => {
+  const page = await openList()
+  await desk.order('on', { path: PATH, refuse: true })
+  await page.goDown(row(page, '食品'))
+  expect([page.list.status, levels(page)]).toEqual(['failed', ['全部类别', '食品']])
+  await page.list.more()
+  expect(names(page)).toContain('休闲零食')
+
+  await desk.order('on', { path: PATH, reply: { status: 5000, message: '类别不存在或已被删除' } })
+  await page.goDown(row(page, '休闲零食'))
+  expect([page.list.failure, names(page)]).toEqual(['类别不存在或已被删除', []])
+  await page.goUp(1)
+  expect(names(page)).toContain('休闲零食')
+})
+
+test('a category is deleted once it is empty; who may only look can walk and nothing else', async () => {
+  const page = await openList()
+  await Promise.all([page.handleDelete(row(page, '食品')), say(true)])
+  expect([overlay.toast, names(page)[0]]).toEqual(['该类别存在下级类别，不能删除', '食品'])
+
+  const buttons = () => page.buttons(row(page, '食品')).map(({ text }) => text)
+  expect([buttons(), page.mayCreate]).toEqual([['编辑', '删除'], true])
+  storage.setJson('permissions', ['category:details', 'goodsManagement:category:read'])
+  expect([buttons(), page.mayCreate]).toEqual([[], false])
+})
+
+test.each([
+  [undefined, 2],
+  [0, 4],
+  [1, 6],
+  [2, 8],
+  [3, 2],
+])('below a parent of level %s a number has %i places', async (level, length) => {
+  const page = await openEditor()
+  await choose(page, { id: '7', name: '上级', level })
+  expect(page.tabs[0]!.sections![0]!.rows[0]).toMatchObject({ max: length, hint: `请输入类别编号(限制${length}位)` })
+})
+
+test('a new category is refused for its number or a parent that is gone, and made once', async () => {
+  const page = await openEditor()
+  expect(page.form).toEqual({
+    ...{ parentId: '-1', parentName: '全部类别', state: 'NORMAL' },
+    ...{ hasDiscount: true, hasVipPrice: true, hasPoint: true, hasSale: true },
+  })
+  page.set({ no: '1', name: '宠物' })
+  expect(await save(page)).toBe('类别编号必须为2位')
+  page.set({ no: '11' })
+  expect(await save(page)).toContain('已存在')
+
+  await choose(page, { id: '404', name: '宠物用品', level: 0 })
+  page.set({ no: '1199' })
+  expect(await save(page)).toBe('类别不存在或已被删除')
+  await choose(page, undefined)
+  expect(page.form).toMatchObject({ no: '1199', name: '宠物', parentName: '宠物用品' })
+
+  await choose(page, await node('食品'))
+  page.set({ hasDiscount: false, hasVipPrice: false, hasPoint: false, hasSale: false })
+  const before = (await sent()).length
+  await Promise.all([page.saveGoods(), page.saveGoods()])
+  const [request, ...more] = (await sent()).slice(before)
+  expect([request?.body, more]).toEqual([
+    { no: '1199', name: '宠物', parentId: '11', parentName: '食品', state: 'NORMAL' },
+    [],
+  ])
+})
+
+test('a stored category keeps its number and what the form does not show; it is never moved below itself', async () => {
+  const { id } = await node('食品')
+  await desk.order('on', { path: `${id}/update`, merge: true, reply: { content: { formData: { shelfCode: 'A7' } } } })
+  const page = await openEditor(id)
+  expect(page.form).toMatchObject({ parentId: '-1', parentName: '全部类别', state: 'NORMAL' })
+  expect(page.tabs[0]!.sections![0]!.rows[0]!.enabled!(page as never)).toBe(false)
+
+  expect(await choose(page, await node('生鲜'))).toMatchObject({ except: id, top: { name: '全部类别' } })
+  page.set({ name: '食品酒水', hasPoint: false, state: 'DISABLED' })
+  await desk.order('on', { method: 'PUT', path: PATH, refuse: true })
+  expect([await save(page), page.unsaved]).toEqual(['请求失败', true])
+  expect(await save(page)).toBe('保存成功')
+  const { body } = (await sent()).at(-1)!
+  expect(body).toMatchObject({ no: '11', name: '食品酒水', parentId: '12', shelfCode: 'A7', state: 'DISABLED' })
+  expect(body).not.toHaveProperty('hasPoint')
+})
+
+test('a category that is gone opens no form to fill, and one that goes meanwhile leaves what was typed', async () => {
+  await $http.post(`${PATH}/create`, { no: '77', name: '临时', parentId: '-1', state: 'NORMAL' })
+  const { id } = await node('临时')
+  const page = await openEditor(id)
+  await $http.delete(`${PATH}/${id}`)
+  page.set({ name: '临时二' })
+  expect([await save(page), page.form.name]).toEqual(['类别不存在或已被删除', '临时二'])
+
+  const late = await openEditor(id)
+  expect([late.loading, overlay.toast]).toEqual(['failed', '类别不存在或已被删除'])
+  expect([await save(late), (await sent()).at(-1)?.method]).toEqual(['', 'PUT'])
+})
