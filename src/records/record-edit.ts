@@ -61,6 +61,8 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
   selectId: string
   /** Opened to view only. */
   readonly show: boolean
+  /** The address at which the list opens the form again with what was left unsaved, where that isn't its path alone. */
+  readonly keptAt: string | undefined
 
   constructor(screen: Pick<Screen, 'query' | 'onLeave'>) {
     super()

@@ -21,7 +21,7 @@ const copy = (fields: Fields): Record<string, string | undefined> =>
 export function keepRecord(
   page: RecordEdit<object>,
   screen: Screen,
-  path = screen.path.endsWith('/add') ? screen.path : '',
+  path = page.keptAt ?? (screen.path.endsWith('/add') ? screen.path : ''),
 ): void {
   if (page.show || !path) return
   const owner = currentOwner()

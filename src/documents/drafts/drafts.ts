@@ -33,7 +33,7 @@ export const currentOwner = (): string => {
 
 /** What the signed-in user has not saved in an editor, the last first. */
 export const draftsOf = (path: string): Draft[] =>
-  all().filter(draft => draft.path === path && draft.owner === currentOwner())
+  all().filter(draft => (draft.path === path || draft.path.startsWith(`${path}?`)) && draft.owner === currentOwner())
 
 export function listDraft(draft: Draft): void {
   storage.setJson(KEY, [draft, ...all().filter(({ id }) => id !== draft.id)])

@@ -111,6 +111,8 @@ export interface ListKind extends Family {
   noCreate?: boolean
   /** The editor's address, where that isn't "add" beside the list. */
   editor?: string
+  /** Another editor beside the list, whose unsaved work is offered here too. */
+  secondEditor?: string
 
   /** Sent with every page, whatever the user searches for. */
   filters?: Parameters
@@ -153,9 +155,9 @@ export class DocumentListMixin extends Behaviour {
     Object.assign(this.form.values, kind.untilReset)
     this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20, kind.maskText)
     this.list.rows = kind.waits ?? []
-    this.drafts = draftsOf(this.editor)
+    this.drafts = this.getDrafts()
     screen.onShow.add(() => {
-      this.drafts = draftsOf(this.editor)
+      this.drafts = this.getDrafts()
       void this.list.reload()
     })
     void this.list.reload()
@@ -218,29 +220,37 @@ export class DocumentListMixin extends Behaviour {
   }
 
   private get editor(): string {
-    return this.kind.editor ?? this.screen.path.replace(/[^/]*$/, 'add')
+    return this.kind.editor ?? this.beside('add')
+  }
+  private beside(path: string): string {
+    return this.screen.path.replace(/[^/]*$/, path)
   }
 
   /** Opens another screen of the function for a row. */
   openBeside(path: string, id: string): void {
-    void push(`${this.screen.path.replace(/[^/]*$/, path)}?id=${encodeURIComponent(id)}`)
+    void push(`${this.beside(path)}?id=${encodeURIComponent(id)}`)
   }
 
-  private openEditor(query: string): void {
-    void push(`${this.editor}${this.editor.includes('?') ? '&' : '?'}${query}`)
+  private openEditor(query: string, editor = this.editor): void {
+    void push(`${editor}${editor.includes('?') ? '&' : '?'}${query}`)
   }
 
   /** What this user has entered here and not saved. */
   drafts: readonly Draft[] = []
 
-  resumeDraft({ id, documentId }: Draft): void {
-    this.openEditor(`id=${encodeURIComponent(documentId)}&draft=${id}`)
+  private getDrafts(): Draft[] {
+    const { secondEditor } = this.kind
+    return [...draftsOf(this.editor), ...(secondEditor ? draftsOf(this.beside(secondEditor)) : [])]
+  }
+
+  resumeDraft({ id, documentId, path }: Draft): void {
+    this.openEditor(`id=${encodeURIComponent(documentId)}&draft=${id}`, path)
   }
 
   async deleteDraft({ id }: Draft): Promise<void> {
     if (!(await ask('是否删除该条数据？', { danger: true }))) return
     await dropDraft(id)
-    this.drafts = draftsOf(this.editor)
+    this.drafts = this.getDrafts()
   }
 
   /** Opens a document to look at. */
