@@ -1,0 +1,92 @@
+import { fileUrl, type ResponseEnvelope } from '@/common/http'
+import { keyOf } from '@/common/voucher'
+import { flattenEnums } from '@/documents/editor/voucher-protocol'
+import { ask, open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { scanCode } from '@/platform/scanner'
+import { type FormTab, RecordEdit, type RecordReply } from '@/records/record-edit'
+import { checkEAN13 } from '@/rules/barcodes'
+import { type Option, SelectCategory, SelectCustomer, SelectSupplier } from '@/select-model'
+import { refusesType } from '../lsGoods/goods-edit'
+import { uploadPicture } from '../upload-picture'
+import { applicationTabs } from './application-rows'
+import { APPLICATIONS, type Application } from './applications'
+import { textOf } from './suppliers'
+
+const MOST_BYTES = 500 * 1024
+
+/** What somebody asks for who has met a goods that the records don't know. */
+export class ApplicationEdit extends RecordEdit<Application> {
+  protected readonly path = APPLICATIONS
+  readonly tabs: readonly FormTab<ApplicationEdit>[] = applicationTabs
+  private options: { goodsTypes?: Option[]; supplierType?: Option[] } = {}
+
+  protected take({ formData, optionData }: RecordReply<Application>): void {
+    this.options = (optionData ?? {}) as typeof this.options
+    if (this.isNew) {
+      this.form = { addSupplierType: 0 }
+      return
+    }
+    const { goodsTypeText, checkStateText, ...form } = flattenEnums({ ...formData }) as Application
+    this.form = {
+      ...form,
+      goodTypeName: textOf(this.options.goodsTypes, form.goodsType) || goodsTypeText,
+      supplierTypeText: textOf(this.options.supplierType, form.supplierType) || form.supplierTypeText,
+    }
+  }
+
+  // ---- what is filled by other means than typing ----
+
+  async scanGoods(): Promise<void> {
+    const code = await scanCode().catch(() => toast('扫码失败'))
+    if (code) this.set({ code })
+  }
+
+  async pickType(): Promise<Partial<Application> | undefined> {
+    const option = await open(SelectCustomer, {
+      ...{ title: '商品类型', valueList: this.options.goodsTypes },
+      refuses: ({ key }: Option) => refusesType(key),
+    })
+    return option && { goodsType: option.key, goodTypeName: option.text }
+  }
+  async pickCategory(): Promise<Partial<Application> | undefined> {
+    const row = await open(SelectCategory, {})
+    return row && { categoryId: row.id, categoryName: row.name }
+  }
+  async pickSupplier(): Promise<Partial<Application> | undefined> {
+    const row = await open(SelectSupplier, { errorState: 'DJ_BUSINESS' })
+    if (!row) return undefined
+    const supplierType = keyOf(row.type)
+    const supplierTypeText = (row.type as Option | undefined)?.text ?? textOf(this.options.supplierType, supplierType)
+    return { supplierId: row.id, supplierName: row.name, supplierType, supplierTypeText }
+  }
+  async pickSupplierType(): Promise<Partial<Application> | undefined> {
+    const option = await open(SelectCustomer, { title: '供应商类型', valueList: this.options.supplierType })
+    return option && { supplierType: option.key, supplierTypeText: option.text }
+  }
+
+  get picture(): string {
+    return this.form.img ? fileUrl('uploadAliyun/showImage', { filePath: this.form.img }) : ''
+  }
+  async chooseImg(): Promise<void> {
+    const file = this.readonly
+      ? undefined
+      : await uploadPicture<{ path: string }>('uploadAliyun/uploadFile', MOST_BYTES)
+    if (file) this.set({ img: file.path })
+  }
+  deleteImg(): void {
+    this.set({ img: '' })
+  }
+
+  // ---- saving ----
+
+  protected override async agrees(): Promise<boolean> {
+    const { code } = this.form
+    return !code || checkEAN13(code) || ask(`条码${code}校验失败,是否继续保存`)
+  }
+
+  protected override async accepted({ message }: ResponseEnvelope): Promise<void> {
+    toast(message || '保存成功', 3000)
+    this.leave()
+  }
+}

@@ -1,0 +1,135 @@
+import { $http, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
+import { keyOf } from '@/common/voucher'
+import { ask } from '@/platform/dialogs'
+import type { Screen } from '@/platform/navigation'
+import { toast } from '@/platform/overlay'
+import { parseJson } from '@/platform/storage'
+import type { RecordReply, Refusal } from '@/records/record-edit'
+import { checkDigit, checkEAN13 } from '@/rules/barcodes'
+import { pricesFromPurchase } from '@/rules/goods-prices'
+import { GoodsEdit } from '../lsGoods/goods-edit'
+import { followType, type GoodsRecord, isForeign } from '../lsGoods/goods-record'
+import { barcodeField } from '../lsGoods/goods-rows'
+import { uploadPicture } from '../upload-picture'
+import { type Application, isDecided, loadApplication } from './applications'
+import { madeSuppliers, textOf } from './suppliers'
+
+const MOST_BYTES = 500 * 1024 + 511
+
+/** The form of a goods that an application asks for: it begins with what the application says, and decides on it. */
+export class ApplicationGoods extends GoodsEdit {
+  private readonly application: Application
+  override readonly keptAt: string
+  override readonly staysDry = ['COMBINATION', 'MIXED', 'CODE', 'SPLIT']
+
+  constructor({ path, query: { obj = '' }, onLeave }: Pick<Screen, 'path' | 'query' | 'onLeave'>) {
+    const application = parseJson<Application>(obj) ?? {}
+    super({ query: { isEdit: application.isEdit ? '1' : '' }, onLeave })
+    this.application = application
+    this.keptAt = `${path}?obj=${encodeURIComponent(obj)}`
+  }
+
+  protected override take(content: RecordReply<GoodsRecord>): void {
+    super.take(content)
+    const { application, form } = this
+    const { id, code } = application
+    const [goodsType, sellWay] = [keyOf(application.goodsType), keyOf(application.supplierType)]
+    this.codeList = [code ?? '']
+    this.selGroup = []
+    const { name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
+    Object.assign(form, { name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price })
+    const { supplierId, supplierName, pointVal } = application
+    Object.assign(form, { applyGoodsId: id, supplierId, supplierName: supplierId && supplierName, pointVal })
+    if (goodsType) Object.assign(form, { goodsType, goodTypeName: textOf(this.options.goodsType, goodsType) })
+    if (sellWay) form.sellWay = sellWay
+    // the switch of its stock is locked: it must stand right from the beginning
+    if (isForeign(form.sellWay)) Object.assign(form, { ...followType(form, false), purchasePrice: 0 })
+  }
+
+  // ---- what differs from a goods that nobody has asked for ----
+
+  override get searchesCloud(): boolean {
+    return false
+  }
+  override get numbering() {
+    const given = super.numbering
+    return { ...given, most: given.least === 5 ? 5 : 15 }
+  }
+  protected override get testsNumber(): boolean {
+    return false
+  }
+
+  protected override goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
+    const { form, settings } = this
+    const isOther = changed.goodsType !== undefined && changed.goodsType !== form.goodsType
+    const typed = isOther && Number(settings.goodsNo?.auto) === 2
+    return { ...changed, ...followType({ ...form, ...changed }, false), ...(typed && { no: '' }) }
+  }
+  override checkPurchasePrice(): void {
+    this.set(pricesFromPurchase(this.form, this.settings, true))
+  }
+  override changeSalePrice(): void {}
+
+  override async chooseImg(): Promise<void> {
+    const address = 'fileupload/qiniu/image'
+    const file = this.readonly ? undefined : await uploadPicture<{ accessUrl: string }>(address, MOST_BYTES)
+    if (file) this.set({ img: file.accessUrl })
+  }
+
+  // ---- barcodes ----
+
+  /** A barcode that another goods has is taken out again; one with a wrong last digit can be mended. */
+  override async codeValiData(at: number): Promise<void> {
+    const code = this.codeList[at]
+    if (!code) return
+    const reply = await settled($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
+    if (!reply || this.codeList[at] !== code) return
+    if (reply.status !== 2000) toast(reply.message, 3000)
+    else if (reply.content) {
+      toast('此条码已绑定对应商品')
+      this.setCode(at, '')
+    } else if (this.settings.goodsCodeValid) await this.checkCode(at, code)
+  }
+  private async checkCode(at: number, code: string): Promise<void> {
+    if (!/^\d{13}$/.test(code)) {
+      toast('请输入13位正确条码')
+      return
+    }
+    const right = code.slice(0, 12) + checkDigit(code)
+    const mends = code !== right && (await ask('条码校验位错误，是否自动改为正确校验码?'))
+    if (mends && this.codeList[at] === code) this.setCode(at, right)
+    await this.checkHasRecycle(this.codeList[at], '条码')
+  }
+  protected override recycled(message: string): void {
+    void ask(message)
+  }
+
+  protected override refusedCode(): Refusal | undefined {
+    const at = this.settings.goodsCodeValid ? this.codes.findIndex(({ code }) => !checkEAN13(code)) : -1
+    const wrong = this.codes[at]
+    return wrong && [at > 0 ? `条码${wrong.code}校验失败` : '条码校验失败', barcodeField(wrong.at)]
+  }
+  protected override async agreesToCodes(): Promise<boolean> {
+    return true
+  }
+
+  // ---- saving ----
+
+  /** Somebody else may have decided on the application meanwhile, or a save that had no answer. */
+  protected override async agrees(): Promise<boolean> {
+    const now = (await super.agrees()) ? await loadApplication(this.application.id) : undefined
+    if (!now) return false
+    const decided = isDecided(now)
+    // its goods exists: there is nothing left to keep
+    if (decided && keyOf(now.checkState) === 'SUCCESS') this.unsaved = false
+    this.unconfirmed = false
+    return !decided
+  }
+  protected override body(): Parameters {
+    return { ...super.body(), ...(this.codes.length === 0 && { code: '' }) }
+  }
+  protected override async accepted(reply: ResponseEnvelope): Promise<void> {
+    await super.accepted(reply)
+    if (this.left) madeSuppliers.keep(this.application.id ?? '', undefined)
+  }
+}

@@ -1,0 +1,279 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { $http } from '@/common/http'
+import type { DocumentRow } from '@/common/voucher'
+import type { FormRow } from '@/documents/editor/form-row'
+import { DocumentListMixin } from '@/documents/list/document-list'
+import { back, type Screen, screens, setUpNavigation } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { pictures } from '@/platform/pictures'
+import { storage } from '@/platform/storage'
+import type { RecordEdit } from '@/records/record-edit'
+import { SelectCustomer, SelectSupplier } from '@/select-model'
+import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import { ApplicationEdit } from './application-edit'
+import { ApplicationGoods } from './application-goods'
+import type { Application } from './applications'
+import kind from './index'
+import RejectReason from './rejectReason.vue'
+import { SupplierEdit } from './supplier-edit'
+import SupplierAdd from './supplierAdd.vue'
+import type { ChosenSupplier } from './suppliers'
+
+const desk = useDesk()
+const folder = '/pages/goodsManagement/newGoodApplication'
+
+beforeEach(() => {
+  storage.remove('applicationSuppliers')
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
+})
+
+const rows = (page: RecordEdit<object>) =>
+  page.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows)) as FormRow<RecordEdit<object>>[]
+const row = (page: RecordEdit<object>, field: string) => rows(page).find(row => row.field === field)!
+const pick = (page: RecordEdit<object>, field: string, component: object, chosen: unknown) =>
+  Promise.all([page.selectDkRow(row(page, field)), answer(component, chosen)])
+const told = async (page: RecordEdit<object>) => {
+  overlay.toast = ''
+  await page.saveGoods()
+  return overlay.toast
+}
+
+async function list() {
+  const page = new DocumentListMixin(openScreen(`${folder}/index`), kind)
+  await vi.waitFor(() => expect(page.list.rows.length).toBeGreaterThan(0))
+  const find = (name: string) => page.list.rows.find(row => row.name === name) as DocumentRow
+  const press = (text: string, name: string) => {
+    const button = page.buttons(find(name)).find(button => button.text === text)
+    if (!button) throw new Error(`${name} has no ${text}`)
+    return button.run(page, find(name)) as Promise<void>
+  }
+  return { page, find, press }
+}
+
+async function form(id = ''): Promise<ApplicationEdit> {
+  const page = new ApplicationEdit(openScreen(`${folder}/add`, { id }))
+  await page.getData()
+  return page
+}
+
+/** The goods' form that a press on 处理 has led to. */
+async function goodsForm(): Promise<ApplicationGoods> {
+  await vi.waitFor(() => expect(screens.at(-1)?.path).toBe(`${folder}/goodsAdd`))
+  const page = new ApplicationGoods(screens.at(-1) as Screen)
+  await page.getData()
+  return page
+}
+
+/** The form in the dialog that asks for a new supplier. */
+async function supplierForm(): Promise<SupplierEdit> {
+  const dialog = await shown(SupplierAdd)
+  const page = new SupplierEdit(dialog.props.application as Application, (supplier?: ChosenSupplier) =>
+    dialog.end(supplier),
+  )
+  await page.getData()
+  return page
+}
+
+test('a store asks for a goods, and for it again once it was rejected', async () => {
+  const page = await form()
+  page.set({ name: '海盐桃酥', goodsSpec: '300g', unit: '盒', code: '6958200000015', price: '6.5' })
+  const saving = page.saveGoods()
+  expect(await say(true)).toBe('条码6958200000015校验失败,是否继续保存')
+  await saving
+  expect(overlay.toast).toBe('请选择供应商')
+  page.set({ code: '6958200000013' })
+  const [, { refuses }] = await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
+  expect(['NORMAL', 'WEIGH', 'SPLIT', 'CODE'].filter(key => (refuses as (option: object) => boolean)({ key }))).toEqual(
+    ['SPLIT', 'CODE'],
+  )
+  await pick(page, 'supplierName', SelectSupplier, {
+    id: '2002',
+    name: '粮油',
+    type: { key: 'NORMAL', text: '购销商' },
+  })
+  expect(page.form).toMatchObject({ supplierId: '2002', supplierTypeText: '购销商' })
+  // a supplier whose name was typed is not the one that was chosen before
+  page.enter(row(page, 'addSupplierType'), 1)
+  const typed = rows(page).find(({ label }) => label === '供应商名称')!
+  page.enter(typed, '海盐桃酥厂')
+  expect(page.form.supplierId).toBe('')
+  await Promise.all([page.saveGoods(), page.saveGoods()])
+  expect((await desk.requests('applyGoods/create')).filter(({ method }) => method === 'POST')).toHaveLength(2)
+
+  const { find, press } = await list()
+  const rejecting = press('驳回', '海盐桃酥')
+  const { reject } = (await shown(RejectReason)).props as { reject: (reason: string) => Promise<boolean> }
+  const [refused] = await Promise.all([reject('太甜'), say(false)])
+  await desk.order('on', { path: 'applyGoods/reject', refuse: true })
+  const [lost] = await Promise.all([reject('太甜'), say(true)])
+  const [done] = await Promise.all([reject('太甜'), say(true)])
+  expect([refused, lost, done, overlay.toast]).toEqual([false, false, true, '驳回成功'])
+  ;(await shown(RejectReason)).end(true)
+  await rejecting
+  expect(find('海盐桃酥')).toMatchObject({ rejectReason: '太甜' })
+
+  const again = await form(find('海盐桃酥').id)
+  expect(again.form).toMatchObject({ goodsType: 'NORMAL', goodTypeName: '普通商品', addSupplierType: 1, price: '6.5' })
+  again.set({ purchasePrice: '4' })
+  expect(await told(again)).toBe('保存成功')
+})
+
+test('a goods is made from its application, within the rules of its own form', async () => {
+  const address = 'goods/applyGoods/6001/update'
+  const { content } = await $http.get<{ formData: Application }>(address)
+  const name = '100%海苔+肉松?'
+  const asked = { ...content?.formData, name, goodsType: 'NORMAL', supplierType: 'NORMAL' }
+  await $http.putJSON(address, asked)
+  const { press, find } = await list()
+  await press('处理', name)
+  const page = await goodsForm()
+  expect(page.form).toMatchObject({
+    name,
+    goodTypeName: '普通商品',
+    sellWay: 'NORMAL',
+    supplierId: '2001',
+  })
+  expect([page.codeList, page.selGroup, page.searchesCloud, page.tabs.length]).toEqual([
+    ['6958100000007'],
+    [],
+    false,
+    5,
+  ])
+  expect(row(page, 'price').enabled?.(page)).toBe(true)
+
+  // missing prices follow the purchase price, also where nothing is added to it
+  page.settings = { ...page.settings, goodsPriceAddRate: 0, vipPriceAddRate: 0, wholesalePriceAddRate: 0 }
+  page.set({ purchasePrice: '8', price: '' })
+  page.checkPurchasePrice()
+  expect(page.form).toMatchObject({ price: 8, vipPrice3: 8, wholesalePrice2: 8 })
+  page.set({ price: '12' })
+  page.changeSalePrice()
+  expect(page.form.wxPrice).toBeUndefined()
+
+  page.set({ no: '12345', unit: '盒' })
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
+  expect([page.form.no, page.form.unit, page.numbering.most]).toEqual(['', '盒', 5])
+  page.set({ no: '123' })
+  await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '食品', type: { key: 'NORMAL' } })
+  expect(page.form.no).toBe('123')
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
+
+  expect(await told(page)).toBe('保存成功')
+  const [made] = (await desk.requests('goods/create')).filter(({ method }) => method === 'POST')
+  expect(made?.body).toMatchObject({ applyGoodsId: find(name).id, groupList: [], code: '["6958100000007"]' })
+  const { page: after } = await list()
+  expect(after.list.rows.find(row => row.name === name)?.checkState).toMatchObject({ key: 'SUCCESS' })
+})
+
+test.each([
+  ['of another goods', '6901100000003', [], ['此条码已绑定对应商品', '']],
+  ['of eight digits', '12345670', [], ['请输入13位正确条码', '12345670']],
+  ['with a wrong digit, mended', '6901234567891', [true], ['', '6901234567892']],
+  ['with a wrong digit, left', '6901234567891', [false], ['', '6901234567891']],
+  ['in the recycle bin', '6901234567892', [true], ['', '']],
+])('a barcode %s', async (what, code, answers, expected) => {
+  await (await list()).press('处理', '海苔肉松卷')
+  const page = await goodsForm()
+  if (what === 'in the recycle bin')
+    await desk.order('on', { path: 'getRestoreGoodsByNo', reply: { status: 2000, content: { id: '1' } } })
+  if (what === 'of another goods')
+    await desk.order('on', { path: 'validGoodsCode', reply: { status: 2000, content: true } })
+  page.setCode(0, code)
+  overlay.toast = ''
+  await Promise.all([page.codeValiData(0), ...answers.map(say)])
+  expect([overlay.toast, page.codeList[0]]).toEqual(expected)
+})
+
+test('wrong barcodes keep a goods from being saved', async () => {
+  await (await list()).press('处理', '海苔肉松卷')
+  const page = await goodsForm()
+  page.codeList = ['', '6901234567892', '12345670']
+  expect([await told(page), page.pointed]).toEqual(['条码12345670校验失败', 'code3'])
+  page.codeList = ['', '6901234567891']
+  expect([await told(page), page.pointed]).toEqual(['条码校验失败', 'code2'])
+})
+
+test('a new supplier is made once, whatever becomes of the goods', async () => {
+  const { press } = await list()
+  const supplierPosts = async () =>
+    (await desk.requests('suppliers/create')).filter(({ method }) => method === 'POST').length
+  const handling = press('处理', '冻干草莓')
+  const first = await supplierForm()
+  expect(first.form).toMatchObject({
+    name: '新农冻干草莓厂',
+    type: 'NORMAL',
+    typeText: '购销商',
+    linker: '赵敏',
+    spell: '',
+    stateText: '正常',
+  })
+  expect(await told(first)).toBe('请选择区域')
+  first.set({ areaId: '601', ...first.changeType({ key: 'JOINT_VENTURE', text: '联营商' }) })
+  expect(first.form).toMatchObject({ balanceMode: 'WEEK', settlePeriod: 7 })
+  expect(first.changeBalanceMode({ key: 'CASH', text: '现结' })).toMatchObject({ settlePeriod: '0' })
+  // another name than the application's, and the answer is lost
+  first.set({ name: '草莓合作社' })
+  await desk.order('on', { method: 'POST', path: 'suppliers/create', drop: true })
+  await first.saveGoods()
+  await first.saveGoods()
+  await handling
+  const page = await goodsForm()
+  expect(page.form).toMatchObject({
+    supplierName: '草莓合作社',
+    sellWay: 'JOINT_VENTURE',
+    hasManageStock: false,
+    purchasePrice: 0,
+  })
+  await page.goBack()
+
+  await press('处理', '冻干草莓')
+  const again = await goodsForm()
+  expect([again.form.supplierId, await supplierPosts()]).toEqual([page.form.supplierId, 1])
+  back()
+
+  // on another phone only the name tells
+  const sameName = { name: '新农低糖酸奶块厂', areaId: '601', type: 'LEASE', balanceMode: 'WEEK' }
+  await $http.post('base/suppliers/create', sameName)
+  const [, question] = await Promise.all([press('处理', '低糖酸奶块'), say(true)])
+  expect(question).toBe('供应商“新农低糖酸奶块厂”已存在，是否使用该供应商?')
+  expect((await goodsForm()).form).toMatchObject({ supplierName: '新农低糖酸奶块厂', sellWay: 'LEASE' })
+})
+
+test('an application that somebody else has decided on makes neither supplier nor goods', async () => {
+  const { page, press, find } = await list()
+  const reject = (name: string) => $http.get('goods/applyGoods/reject', { ids: find(name).id, rejectReason: '有了' })
+  const handling = press('处理', '冻干草莓')
+  const supplier = await supplierForm()
+  supplier.set({ areaId: '601' })
+  await reject('冻干草莓')
+  expect(await told(supplier)).toBe('该新品已驳回')
+  supplier.goBack()
+  await say(true)
+  await handling
+
+  await press('处理', '海苔肉松卷')
+  const goods = await goodsForm()
+  goods.set({ itemNo: 'A1' })
+  await desk.order('on', { method: 'POST', path: 'goods/goods/create', drop: true })
+  await goods.saveGoods()
+  // the lost save was carried out
+  expect([await told(goods), goods.unsaved]).toEqual(['该新品已通过', false])
+  expect((await desk.requests('goods/goods/create')).filter(({ method }) => method === 'POST')).toHaveLength(1)
+
+  await reject('气泡柠檬水')
+  await press('处理', '气泡柠檬水')
+  expect([overlay.toast, page.badges(find('气泡柠檬水'))[0]?.text]).toEqual(['该新品已驳回', '已驳回'])
+})
+
+test('a picture is sent if it is one and small enough', async () => {
+  const page = await form()
+  const choose = async (type: string, size: number) => {
+    vi.spyOn(pictures, 'choose').mockResolvedValue(new File([new Uint8Array(size)], '图.png', { type }))
+    await page.chooseImg()
+    return [overlay.toast, Boolean(page.form.img)]
+  }
+  expect(await choose('image/png', 2_000_000)).toEqual(['上传图片大小不能大于500KB', false])
+  expect(await choose('text/plain', 10)).toEqual(['选择图片失败', false])
+  expect(await choose('image/png', 512_000)).toEqual(['上传成功!', true])
+  expect(page.picture).toContain('uploadAliyun/showImage?filePath=')
+})

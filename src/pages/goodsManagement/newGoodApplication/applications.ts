@@ -1,0 +1,56 @@
+import { $http, reading } from '@/common/http'
+import type { Numeric } from '@/common/number-format'
+import { type Enumerated, keyOf } from '@/common/voucher'
+import type { ListState } from '@/documents/list/document-list'
+import { toast } from '@/platform/overlay'
+
+/** A goods that somebody asks for. Lists give its choices as records, its form holds their keys. */
+export interface Application {
+  id?: string
+  code?: string
+  name?: string
+  goodsType?: Enumerated | string
+  categoryId?: string
+  categoryName?: string
+  goodsSpec?: string
+  unit?: string
+  qualityPeriod?: Numeric
+  purchasePrice?: Numeric
+  price?: Numeric
+  /** 0 names a supplier that is known, 1 one that is still to be made. */
+  addSupplierType?: Numeric
+  supplierId?: string
+  supplierName?: string
+  supplierType?: Enumerated | string
+  pointVal?: Numeric
+  supplierLinker?: string
+  supplierPhone?: string
+  supplierAddress?: string
+  img?: string
+  checkState?: Enumerated | string
+  [field: string]: unknown
+}
+
+export const APPLICATIONS = 'goods/applyGoods'
+
+export const checkStates: readonly ListState[] = [
+  { value: 'NO', text: '未处理', tone: 'faint' },
+  { value: 'SUCCESS', text: '已通过', tone: 'good' },
+  { value: 'FAIL', text: '已驳回', tone: 'danger' },
+]
+
+/** The application as it stands now; somebody else may have decided on it since it was listed. */
+export async function loadApplication(id: unknown): Promise<Application | undefined> {
+  const address = `${APPLICATIONS}/${encodeURIComponent(String(id))}/update`
+  const reply = await reading('加载中', () => $http.get<{ formData?: Application }>(address))
+  const application = reply?.status === 2000 ? reply.content?.formData : undefined
+  if (reply && !application) toast(reply.message || '加载失败')
+  return application
+}
+
+/** Whether there is nothing left to decide on, which the user is told. */
+export function isDecided({ checkState }: Application): boolean {
+  const decision = checkStates.find(({ value }) => value !== 'NO' && value === keyOf(checkState))
+  if (decision) toast(`该新品${decision.text}`, 3000)
+  return decision !== undefined
+}

@@ -1,0 +1,52 @@
+import { $http, settled } from '@/common/http'
+import { toNumber } from '@/common/number-format'
+import type { DocumentRow } from '@/common/voucher'
+import type { DocumentListMixin } from '@/documents/list/document-list'
+import { ask, open } from '@/platform/dialogs'
+import { push } from '@/platform/navigation'
+import { masked, toast } from '@/platform/overlay'
+import { APPLICATIONS, type Application, isDecided, loadApplication } from './applications'
+import RejectReason from './rejectReason.vue'
+import SupplierAdd from './supplierAdd.vue'
+import { type ChosenSupplier, chosen, madeSuppliers, suppliersNamed } from './suppliers'
+
+/** The supplier that an application asks for. An earlier try may have made it; only then there is no need for another. */
+async function newSupplier(application: Application): Promise<ChosenSupplier | undefined> {
+  const made = madeSuppliers.all[application.id ?? '']
+  const name = made?.name ?? application.supplierName
+  const rows = name ? await suppliersNamed(name) : []
+  if (!rows) return undefined
+  const own = rows.find(({ id }) => id === made?.id)
+  if (own) return chosen(own)
+  const [same] = rows
+  if (same && (await ask(`供应商“${name}”已存在，是否使用该供应商?`))) return chosen(same)
+  return open(SupplierAdd, { application })
+}
+
+/** Makes the goods that an application asks for, and its supplier first where that is a new one. */
+export async function handle(page: DocumentListMixin, row: DocumentRow): Promise<void> {
+  const now = await loadApplication(row.id)
+  if (!now || isDecided(now)) {
+    await page.list.reload()
+    return
+  }
+  const application: Application = { ...row, ...now, id: row.id }
+  const isNew = toNumber(application.addSupplierType) !== 0
+  const supplier = isNew ? await newSupplier(application) : {}
+  if (!supplier) return
+  const obj = encodeURIComponent(JSON.stringify({ ...application, ...supplier }))
+  await push(`/pages/goodsManagement/newGoodApplication/goodsAdd?obj=${obj}`)
+}
+
+export async function rejectOrder(page: DocumentListMixin, { id: ids }: DocumentRow): Promise<void> {
+  await open(RejectReason, {
+    async reject(rejectReason) {
+      if (!(await ask('是否确认驳回该新品？', { danger: true }))) return false
+      const request = () => settled($http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }))
+      const reply = await masked('加载中', request)
+      if (reply) toast(reply.status === 2000 ? '驳回成功' : reply.message || '驳回失败')
+      await page.list.reload()
+      return reply?.status === 2000
+    },
+  })
+}

@@ -1,0 +1,82 @@
+import { amountFormat, money } from '@/common/number-format'
+import { type DocumentRow, keyOf } from '@/common/voucher'
+import type { ListKind } from '@/documents/list/document-list'
+import { requestPage } from '@/lists/paged-list'
+import type { Option } from '@/select-model'
+import { optionField, organisationField } from '@/select-model/search-fields'
+import { APPLICATIONS, checkStates } from './applications'
+import { handle, rejectOrder } from './decide'
+
+const goodsTypes: Option[] = []
+const states: Option[] = []
+
+const inState =
+  (...keys: string[]) =>
+  (row: DocumentRow) =>
+    keys.includes(keyOf(row.checkState))
+const textOf = (value: unknown) => (value as Option | undefined)?.text ?? ''
+
+/** What staff ask for who have met goods that the records don't know. */
+export default {
+  title: '新品申请',
+  heading: '新品申请',
+  priceKind: null,
+  defUrl: APPLICATIONS,
+  fetchPage: (page, size, { startTime, endTime, ...query }) =>
+    requestPage(APPLICATIONS, {
+      ...{ 'page.pn': page, 'page.size': size },
+      ...{ 'search.create_at_gte': startTime, 'search.create_at_lte': endTime },
+      ...query,
+    }),
+  fields: [
+    { key: 'keyword', placeholder: '请输入新品信息/名称' },
+    organisationField('申请机构'),
+    optionField('商品类型', goodsTypes, { name: 'goodsType' }),
+    optionField('处理状态', states),
+  ],
+  optionUrl: `${APPLICATIONS}/optionData`,
+  setOptions({ content }) {
+    const options = (content ?? {}) as { checkStates?: Option[]; goodsTypes?: Option[] }
+    goodsTypes.splice(0, goodsTypes.length, ...(options.goodsTypes ?? []))
+    states.splice(0, states.length, ...(options.checkStates ?? []))
+  },
+  states: checkStates,
+  stateHint: null,
+  stateKey: 'checkState',
+  head: row => String(row.name ?? ''),
+  rows: [
+    { label: '条码', text: row => row.code || '暂无条码' },
+    { label: '单位', text: row => `${row.unit || '-'}　规格：${row.goodsSpec || '-'}` },
+    { label: '商品类型', text: row => textOf(row.goodsType) },
+    {
+      label: '类别',
+      text: row =>
+        `${row.categoryName ?? ''}　${amountFormat(row.purchasePrice, 'PURCHASE_PRICE')}/${money(row.price)}`,
+    },
+    { label: '驳回原因', text: row => row.rejectReason, shown: inState('FAIL') },
+    { label: '制单', text: row => `${row.operatorName ?? ''} / ${row.createAt ?? ''}` },
+    {
+      label: '处理',
+      text: row => `${row.checkName ?? ''} / ${row.checkTime ?? ''}`,
+      shown: inState('SUCCESS', 'FAIL'),
+    },
+  ],
+  foot: null,
+  counter: '新品数量',
+  countsAll: true,
+  totals: [],
+  secondEditor: 'goodsAdd',
+  buttons: [
+    { text: '查看', code: 'show', shown: inState('SUCCESS'), run: (page, row) => page.showMsg(row.id) },
+    { text: '编辑', code: 'update', shown: inState('NO', 'FAIL'), run: (page, row) => page.addInventory(row.id) },
+    { text: '处理', code: 'deal', danger: true, shown: inState('NO'), run: handle },
+    { text: '驳回', code: 'reject', danger: true, shown: inState('NO'), run: rejectOrder },
+    {
+      text: '删除',
+      code: 'delete',
+      danger: true,
+      shown: inState('NO', 'FAIL'),
+      run: (page, row) => page.handleDelete(row),
+    },
+  ],
+} satisfies ListKind

@@ -1,0 +1,128 @@
+import { $http, type Parameters, type ResponseEnvelope } from '@/common/http'
+import { keyOf } from '@/common/voucher'
+import { flattenEnums } from '@/documents/editor/voucher-protocol'
+import { toast } from '@/platform/overlay'
+import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
+import type { Option } from '@/select-model'
+import { type Application, isDecided, loadApplication } from './applications'
+import { supplierTabs } from './supplier-rows'
+import {
+  type Area,
+  type ChosenSupplier,
+  chosen,
+  madeSuppliers,
+  priceBases,
+  type SupplierForm,
+  sharesSales,
+  suppliersNamed,
+  textOf,
+} from './suppliers'
+
+const periods: Record<string, string> = { CASH: '0', WEEK: '7', MONTH: '30' }
+
+/** Makes the supplier that an application asks for, and ends with it. */
+export class SupplierEdit extends RecordEdit<SupplierForm> {
+  protected readonly path = 'base/suppliers'
+  options: {
+    types?: Option[]
+    settleTypes?: Option[]
+    areaList?: Area[]
+    states?: Option[]
+    autoSupplierNo?: unknown
+  } = {}
+
+  constructor(
+    private readonly application: Application,
+    private readonly end: (supplier?: ChosenSupplier) => void,
+  ) {
+    super({ query: {}, onLeave: new Set() })
+  }
+
+  get tabs(): readonly FormTab<SupplierEdit>[] {
+    return supplierTabs(this)
+  }
+
+  protected take({ formData, optionData }: RecordReply<SupplierForm>): void {
+    const { supplierName, supplierType, supplierLinker, supplierPhone, supplierAddress } = this.application
+    this.options = (optionData ?? {}) as SupplierEdit['options']
+    const form: SupplierForm = flattenEnums({ ...formData }) as SupplierForm
+    Object.assign(form, { spell: '', state: 'NORMAL', name: supplierName, type: keyOf(supplierType) || form.type })
+    Object.assign(form, { linker: supplierLinker, phone: supplierPhone, address: supplierAddress })
+    for (const field of ['purchasePrice', 'storeInPrice', 'storeOutPrice']) {
+      form[`${field}Text`] = textOf(priceBases, form[field])
+    }
+    const { types, settleTypes, states } = this.options
+    form.balanceModeName = textOf(settleTypes, form.balanceMode)
+    form.typeText = textOf(types, form.type)
+    form.stateText = textOf(states, form.state)
+    this.form = form
+  }
+
+  // ---- choices ----
+
+  /** Who is paid by a share of the sales isn't paid at once. */
+  changeType({ key, text }: Option): Partial<SupplierForm> {
+    const weekly = sharesSales(key) && this.form.balanceMode === 'CASH'
+    const week = { balanceMode: 'WEEK', balanceModeName: textOf(this.options.settleTypes, 'WEEK'), settlePeriod: 7 }
+    return { type: key, typeText: text, ...(weekly && week) }
+  }
+  changeBalanceMode({ key = '', text }: Option): Partial<SupplierForm> {
+    return { balanceMode: key, balanceModeName: text, settlePeriod: periods[key] ?? '1' }
+  }
+
+  // ---- saving ----
+
+  protected override refusal(): Refusal | undefined {
+    const { name, type, balanceMode, areaId } = this.form
+    if (!name) return ['请输入供应商名称', 'name']
+    if (!type) return ['请选择供应商类型', 'typeText']
+    if (!balanceMode) return ['请选择结算方式', 'balanceModeName']
+    if (!areaId) return ['请选择区域', 'areaName']
+    return undefined
+  }
+
+  protected override async agrees(): Promise<boolean> {
+    const now = await loadApplication(this.application.id)
+    return now !== undefined && !isDecided(now)
+  }
+
+  /** A save without an answer may have made the supplier: then it is taken as it is. */
+  protected override async confirmSave(): Promise<void> {
+    const name = this.form.name ?? ''
+    if (this.unconfirmed) {
+      const rows = await suppliersNamed(name)
+      if (!rows) return
+      if (rows[0]) {
+        this.done(chosen(rows[0]))
+        return
+      }
+      this.unconfirmed = false
+    }
+    madeSuppliers.keep(this.application.id ?? '', { name })
+    await super.confirmSave()
+  }
+
+  protected override send(body: Parameters): Promise<ResponseEnvelope> {
+    return $http.post(this.address, body)
+  }
+
+  protected override async accepted({ message, content }: ResponseEnvelope): Promise<void> {
+    const { name = '', type: key = '', typeText: text = '' } = this.form
+    const { id } = (content ?? {}) as { id?: string }
+    const [found] = id ? [] : ((await suppliersNamed(name)) ?? [])
+    this.unconfirmed = !id && !found
+    if (this.unconfirmed) return
+    toast(message)
+    this.done(found ? chosen(found) : { supplierId: id, supplierName: name, supplierType: { key, text } })
+  }
+
+  private done(supplier: ChosenSupplier): void {
+    const { supplierId: id, supplierName: name = '' } = supplier
+    madeSuppliers.keep(this.application.id ?? '', { id, name })
+    this.end(supplier)
+  }
+
+  protected override leave(): void {
+    this.end()
+  }
+}

@@ -1,0 +1,72 @@
+import { $http, type PagedContent, reading } from '@/common/http'
+import type { Numeric } from '@/common/number-format'
+import type { Enumerated } from '@/common/voucher'
+import { storage } from '@/platform/storage'
+import type { Option, SupplierRow } from '@/select-model'
+import { inState } from '@/select-model/picker'
+import type { Application } from './applications'
+
+/** A supplier as the server takes it. Fields that the form doesn't know go back as they came. */
+export interface SupplierForm {
+  name?: string
+  type?: string
+  typeText?: string
+  balanceMode?: string
+  balanceModeName?: string
+  settlePeriod?: Numeric
+  areaId?: string
+  [field: string]: unknown
+}
+
+export interface Area extends Option {
+  id?: string
+  state?: Enumerated
+}
+
+export const priceBases: readonly Option[] = [
+  { key: 'NEW_PURCHASE_PRICE', text: '最后采购单价' },
+  { key: 'STOCK_COST', text: '库存成本均价' },
+  { key: 'GOODS_FUTURE_PRICE', text: '供应商约定价' },
+]
+/** Suppliers who are paid by a share of what they sell. */
+export const sharesSales = (type = ''): boolean => ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(type)
+
+export const textOf = (options: readonly Option[] | undefined, key: unknown) =>
+  options?.find(option => option.key === key)?.text ?? ''
+
+/** The supplier of an application, as its goods takes it over. */
+export type ChosenSupplier = Pick<Application, 'supplierId' | 'supplierName' | 'supplierType'>
+
+export const chosen = ({ id, name, type }: SupplierRow): ChosenSupplier => ({
+  ...{ supplierId: id, supplierName: name },
+  supplierType: type,
+})
+
+interface MadeSupplier {
+  /** Missing as long as the server hasn't said that the supplier exists. */
+  id?: string
+  name: string
+}
+const KEY = 'applicationSuppliers'
+
+/**
+ * The suppliers that were made for applications whose goods doesn't exist yet, by the applications' ids: the applications
+ * themselves know nothing of them.
+ */
+export const madeSuppliers = {
+  get all(): Record<string, MadeSupplier | undefined> {
+    return storage.getJson(KEY) ?? {}
+  },
+  keep(applicationId: string, supplier: MadeSupplier | undefined): void {
+    storage.setJson(KEY, { ...this.all, [applicationId]: supplier })
+  },
+}
+
+/** The suppliers of exactly this name that goods can be bought from; nothing when the server doesn't tell. */
+export async function suppliersNamed(keyword: string): Promise<SupplierRow[] | undefined> {
+  const query = { keyword, 'page.pn': 1, 'page.size': 100 }
+  const address = 'base/suppliers/querySupplierList'
+  const reply = await reading('加载中', () => $http.get<PagedContent<SupplierRow>>(address, query))
+  const rows = reply?.status === 2000 ? (reply.content?.content ?? []) : undefined
+  return rows?.filter(row => row.name === keyword && !inState(row, 'DISABLED', 'DJ_BUSINESS'))
+}

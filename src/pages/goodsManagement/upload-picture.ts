@@ -1,0 +1,32 @@
+import { HttpClient, settled } from '@/common/http'
+import { failureText } from '@/platform/not-here'
+import { masked, toast, toastSuccess } from '@/platform/overlay'
+import { choosePicture } from '@/platform/pictures'
+import { shrinkPicture } from '@/platform/shrink-picture'
+
+/**
+ * Lets the user choose a picture and sends it to the server, which says where it is. A photo is made small enough first;
+ * one that can't be is refused.
+ */
+export async function uploadPicture<T>(path: string, most: number): Promise<T | undefined> {
+  let failure = '选择图片失败'
+  const chosen = await choosePicture().catch(error => {
+    failure = failureText(error, failure)
+  })
+  if (!chosen || (chosen.type && !chosen.type.startsWith('image/'))) {
+    toast(failure, 3000)
+    return undefined
+  }
+  const picture = await masked('加载中', () => shrinkPicture(chosen, most))
+  if (picture.size > most) {
+    toast('上传图片大小不能大于500KB', 3000)
+    return undefined
+  }
+  const reply = await masked('上传中...', () => settled(HttpClient.uploadFile<T>(path, picture, picture.name)))
+  if (reply?.success && reply.content) {
+    toastSuccess('上传成功!', 3000)
+    return reply.content
+  }
+  if (reply) toast('上传失败!', 3000)
+  return undefined
+}
