@@ -13,6 +13,7 @@ import { countRoutes } from './counts.ts'
 import { Desk, type Handler, type Routes } from './desk.ts'
 import { documentRoutes, taskRoutes } from './document-routes.ts'
 import { fileRoutes } from './files.ts'
+import { goodsDetailRoutes } from './goods-detail.ts'
 import { goodsRoutes } from './goods-routes.ts'
 import { type Call, cut, FileReply, failed, Refusal, readRequest, send, sendJson, succeeded, Told } from './http.ts'
 import { labelRoutes } from './labels.ts'
@@ -36,6 +37,7 @@ export const signIns: readonly { who: string; merchantNo: string; username: stri
 const routes: Routes = {
   ...sessionRoutes,
   ...lookupRoutes,
+  ...goodsDetailRoutes,
   ...goodsRoutes,
   ...packageRoutes,
   ...categoryRoutes,
