@@ -28,3 +28,15 @@ test('a scan begins no search while something else is missing', async () => {
   expect(overlay.toast).toBe('请选择仓库')
   expect(form).toMatchObject({ values: { goodsName: '690' }, applied: { values: {} } })
 })
+
+test('what was chosen within an organisation goes when another one is chosen, and only then', () => {
+  const organisation: SearchField = { key: 'orgName', id: 'orgId', placeholder: '' }
+  const warehouse: SearchField = { key: 'warehouseName', id: 'warehouseId', placeholder: '', within: 'orgId' }
+  const form = new SearchForm([organisation, warehouse])
+  form.set(organisation, '人民路店', '111')
+  form.set(warehouse, '门店仓', '1111')
+  form.set(organisation, '人民路店', '111')
+  expect(form.values).toMatchObject({ warehouseId: '1111', warehouseName: '门店仓' })
+  form.set(organisation, '解放路店', '112')
+  expect(form.values).toEqual({ orgId: '112', orgName: '解放路店', warehouseId: '', warehouseName: '' })
+})

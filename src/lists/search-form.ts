@@ -24,6 +24,10 @@ export interface SearchField {
   folded?: boolean
   hasClear?: boolean
   enabled?: (values: SearchValues) => boolean
+  /** Left out of the panel while this says no; what it holds stays. */
+  shown?: () => boolean
+  /** The id of the choice that this one lies in: another organisation has other warehouses. */
+  within?: string
   /** Lets the user choose; answers the id and the text. */
   pick?: (values: SearchValues) => Promise<readonly [id: string | undefined, text: string | undefined] | undefined>
 }
@@ -126,7 +130,9 @@ export class SearchForm extends Behaviour {
 
   set(field: SearchField, text: string, id = ''): void {
     this.values[field.key] = text
-    if (field.id) this.values[field.id] = id
+    if (!field.id || this.values[field.id] === id) return
+    this.values[field.id] = id
+    for (const inner of this.fields) if (inner.within === field.id) this.set(inner, '')
   }
 
   /** Tidies a typed number up once the user has left its field. */

@@ -65,6 +65,7 @@ export function warehouseField(
     placeholder,
     icon: 'iconkucun1',
     folded,
+    within: organisation,
     enabled: values => Boolean(values[organisation]) && (enabled?.(values) ?? true),
     async pick(values) {
       const row = await open(SelectWarehouse, { title, merchantId: values[organisation] })

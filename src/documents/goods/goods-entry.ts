@@ -8,6 +8,7 @@ import { moved, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { lineAmount, sum, type Tone } from '@/rules/amounts'
 import type { LinePrefix } from '@/rules/batches'
+import { bestMatch } from '@/rules/best-match'
 import { hasMovingLocations, locationClash, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
 import ControlGood from './ControlGood.vue'
@@ -367,10 +368,4 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
       { label: '金额', text: amountFormat(this.totalAmount, this.priceKind()) },
     ]
   }
-}
-
-/** The row that a code names exactly, else the first that contains it. */
-export function bestMatch(rows: readonly GoodsLine[], code: string): number {
-  const exact = rows.findIndex(row => row.code === code || row.no === code)
-  return exact >= 0 ? exact : rows.findIndex(row => row.code?.includes(code) || row.no?.includes(code))
 }

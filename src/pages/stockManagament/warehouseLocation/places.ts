@@ -49,6 +49,7 @@ export const placeFields = (word: string, mark = locationMark): SearchField[] =>
     id: 'warehouseId',
     placeholder: `请选择${word}仓库`,
     icon: 'iconkucun1',
+    within: 'merchantId',
     enabled: ({ merchantId }) => Boolean(merchantId),
     async pick({ merchantId: orgId }) {
       if (!orgId) return void toast(`请选择${word}机构`)
