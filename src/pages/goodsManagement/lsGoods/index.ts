@@ -5,6 +5,7 @@ import { requestPage } from '@/lists/paged-list'
 import { scanButton } from '@/lists/search-form'
 import type { Option } from '@/select-model'
 import { categoryField, optionField, supplierField } from '@/select-model/search-fields'
+import { goodsStates } from '../goods-states'
 import GoodsCard from './GoodsCard.vue'
 
 const goodsTypes: Option[] = [
@@ -13,13 +14,6 @@ const goodsTypes: Option[] = [
   { text: '计数商品', key: 'NUMBER' },
   { text: '组合商品', key: 'COMBINATION' },
   { text: '拆分商品', key: 'SPLIT' },
-]
-const states: Option[] = [
-  { text: '新品', key: 'NEW_PRODUCT' },
-  { text: '正常', key: 'NORMAL' },
-  { text: '停购', key: 'STOPBUY' },
-  { text: '停售', key: 'STOPSALE' },
-  { text: '淘汰', key: 'DISABLED' },
 ]
 
 const typeIn = (row: DocumentRow, ...types: string[]) => types.includes(keyOf(row.goodsType))
@@ -46,7 +40,7 @@ export default {
     { ...supplierField({ types: '' }), folded: false },
     categoryField,
     optionField('商品类型', goodsTypes, { name: 'goodsType' }),
-    optionField('商品状态', states),
+    optionField('商品状态', goodsStates),
     { key: 'keyword', placeholder: '请输入商品信息', icon: 'iconshangpin', wide: true, buttons: [scanButton(true)] },
   ],
   states: [],

@@ -1,0 +1,87 @@
+import { expect, test, vi } from 'vitest'
+import { userInfo } from '@/common/session'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { type GoodsRow, SelectGoods, SelectMerchant } from '@/select-model'
+import { answer, useDesk } from '@/testing/desk'
+import { GoodsDetail } from './goods-detail'
+import { views } from './views'
+
+const desk = useDesk()
+
+const BISCUIT = '6901100000027'
+const LOOKUP = 'goods/goods/selectGoods'
+const DETAIL = 'goods/goods/getGoodsDetail'
+const STOCK = 3
+
+const loaded = (page: GoodsDetail) => vi.waitUntil(() => page.list?.status === 'nomore')
+
+test('a code shows its goods; one that nothing has empties the screen, and a refused one leaves it', async () => {
+  const page = new GoodsDetail()
+  expect(await page.find(BISCUIT)).toBe(true)
+  expect(page.goods?.code).toBe(BISCUIT)
+  expect(page.list?.rows.length).toBeGreaterThan(10)
+  expect(overlay).toMatchObject({ toast: '操作成功', succeeded: true })
+
+  for (const path of [LOOKUP, DETAIL]) {
+    await desk.order('on', { path, reply: { status: 5000, success: false, message: '无权查看' } })
+    expect(await page.find('100001')).toBe(true)
+    expect(overlay).toMatchObject({ toast: '无权查看', succeeded: false })
+    expect(page.goods?.code).toBe(BISCUIT)
+  }
+
+  expect(await page.find('nothing has this')).toBe(true)
+  expect(overlay.toast).toBe('暂无此商品')
+  expect([page.goods, page.list]).toEqual([undefined, undefined])
+})
+
+test('a lost answer leaves the goods that was shown, and the code for another try', async () => {
+  const page = new GoodsDetail()
+  await page.find(BISCUIT)
+  await desk.order('on', { path: LOOKUP, drop: true })
+  expect(await page.find('100001')).toBe(false)
+  expect(page.goods?.code).toBe(BISCUIT)
+})
+
+test.each([LOOKUP, DETAIL])('the last scan counts, however late the answer before it comes: %s', async path => {
+  const page = new GoodsDetail()
+  await desk.order('on', { path, delay: 300 })
+  const first = page.find('100001')
+  await vi.waitUntil(async () => (await desk.requests(path)).length === 1)
+  await page.find(BISCUIT)
+  await first
+  expect(page.goods?.code).toBe(BISCUIT)
+})
+
+test('another goods brings its own rows to the open view, by the search as it stands', async () => {
+  const page = new GoodsDetail()
+  await page.find(BISCUIT)
+  await Promise.all([page.form.pick(page.form.fields[0]!), answer(SelectMerchant, { id: '112', name: '解放路店' })])
+  page.selectTab(STOCK)
+  await loaded(page)
+  const before = page.list!.rows
+  expect(new Set(before.map(row => row.merchantName))).toEqual(new Set(['解放路店']))
+
+  await Promise.all([page.choose(), answer(SelectGoods, { id: '1005' } as GoodsRow)])
+  await loaded(page)
+  expect(page.goods?.id).toBe('1005')
+  expect(page.list!.rows.map(row => row.merchantName)).toEqual(before.map(row => row.merchantName))
+  expect(page.list!.rows).not.toEqual(before)
+
+  // the settings came with the goods, from every organisation
+  page.tab = 0
+  await page.find(BISCUIT)
+  await loaded(page)
+  expect(page.list!.rows).toHaveLength(1)
+})
+
+test.each([
+  ['PURCHASE_PRICE', ['进货价', '采购进价']],
+  ['DELIVERY_PRICE', ['配送价1', '配送价2', '配送价3', '成本均价']],
+  ['COST_PRICE', ['成本均价', '库存金额', '库存金额（未税）']],
+])('without a right to %s the screen hides it', (kind, labels) => {
+  storage.setJson('info', { ...userInfo(), excludePrices: [kind] })
+  const facts = views.flatMap(view => view.sections.flatMap(section => section.facts))
+  const hidden = facts.filter(fact => fact.text?.({}) === '--' && !['经销方式', '类型'].includes(fact.label))
+  expect([...new Set(hidden.map(({ label }) => label))]).toEqual(labels)
+})

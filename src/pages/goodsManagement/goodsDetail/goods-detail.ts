@@ -1,0 +1,118 @@
+import { Behaviour } from '@/common/behaviour'
+import { $http, type PagedContent, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { PagedList, type PageReply } from '@/lists/paged-list'
+import { SearchForm } from '@/lists/search-form'
+import { open } from '@/platform/dialogs'
+import { toast, toastSuccess } from '@/platform/overlay'
+import { bestMatch } from '@/rules/best-match'
+import { type GoodsRow, SelectGoods } from '@/select-model'
+import { organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
+import { type Row, type View, views } from './views'
+
+const WAIT = '加载中...'
+
+interface Detail {
+  goods?: Row
+  extendList?: Row[]
+}
+
+const succeeded = (reply: ResponseEnvelope | undefined) => Number(reply?.status) === 2000
+
+/** All that is known of one goods: its record, and its views across the organisations. */
+export class GoodsDetail extends Behaviour {
+  goods: Row | undefined
+  /** The rows of each view. They are the goods' own, so that a late answer never lands at the next one. */
+  lists: readonly PagedList<Row>[] = []
+  tab = 0
+  /** The place of the row that shows its details, the same in every view; -1 for none. */
+  unfolded = -1
+  readonly form = new SearchForm(this.fields(), { preset: null })
+  private asked = 0
+
+  private fields() {
+    const shown = (filter: View['filters'][number]) => () => views[this.tab]!.filters.includes(filter)
+    return [
+      organisationField(
+        '机构',
+        { placeholder: '请选择机构门店' },
+        { superiorOrg: 2, searchable: { includeCentre: false } },
+      ),
+      { ...supplierField({ types: '' }), folded: false, shown: shown('supplierId') },
+      { ...warehouseField('仓库', { folded: false }), shown: shown('warehouseId') },
+    ]
+  }
+
+  get view(): View {
+    return views[this.tab]!
+  }
+  get list(): PagedList<Row> | undefined {
+    return this.lists[this.tab]
+  }
+
+  /** Looks a code up and shows its goods; false when no answer came, so that the code is worth another try. */
+  async find(code: string): Promise<boolean> {
+    const mine = ++this.asked
+    const query = { word: code, keyword: code }
+    const reply = await reading(WAIT, () => $http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
+    // the next scan has overtaken this one
+    if (mine !== this.asked) return true
+    if (!succeeded(reply)) {
+      if (reply) toast(reply.message || '请求失败')
+      return reply !== undefined
+    }
+    const rows = reply?.content?.content ?? []
+    const row = rows[Math.max(0, bestMatch(rows, code))]
+    if (!row) {
+      this.goods = undefined
+      this.lists = []
+      toast('暂无此商品')
+    } else if (await this.show(row.id)) toastSuccess(reply?.message, 1000)
+    return true
+  }
+
+  async choose(): Promise<void> {
+    const row = await open(SelectGoods, {})
+    if (row) await this.show(row.id)
+  }
+
+  /** What is shown stays until the next goods has come. */
+  private async show(goodsId: string): Promise<boolean> {
+    const mine = ++this.asked
+    const reply = await reading(WAIT, () => $http.get<Detail>(views[0]!.path, { goodsId }))
+    if (mine !== this.asked) return false
+    const { goods, extendList } = reply?.content ?? {}
+    if (!succeeded(reply) || !goods) {
+      if (reply) toast((!succeeded(reply) && reply.message) || '请求失败')
+      return false
+    }
+    this.goods = goods
+    this.lists = views.map(view => this.listOf(view, goodsId))
+    const first = this.lists[0]!
+    first.rows = extendList ?? []
+    first.status = 'nomore'
+    // the organisations came without regard to the search
+    if (this.tab !== 0 || this.form.values.orgId) void this.list?.reload()
+    return true
+  }
+
+  private listOf({ path, filters }: View, goodsId: string): PagedList<Row> {
+    const fetchAll = async (): Promise<PageReply<Row>> => {
+      const query = Object.fromEntries(filters.map(filter => [filter, this.form.values[filter]]))
+      const reply = await settled($http.get<Row[] | Detail>(path, { goodsId, ...query }))
+      if (!succeeded(reply)) return { failure: reply?.message || '请求失败' }
+      const content = reply?.content
+      return { rows: (Array.isArray(content) ? content : content?.extendList) ?? [], last: true }
+    }
+    return new PagedList(fetchAll, 0, WAIT)
+  }
+
+  /** Each look at a view asks for it anew, by the search as it stands. */
+  selectTab(tab: number): void {
+    this.tab = tab
+    void this.list?.reload()
+  }
+
+  unfold(index: number): void {
+    this.unfolded = this.unfolded === index ? -1 : index
+  }
+}

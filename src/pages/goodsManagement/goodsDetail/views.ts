@@ -1,0 +1,210 @@
+import { DateHelper, type DateValue } from '@/common/date-helper'
+import { amountFormat, HIDDEN, toNumber } from '@/common/number-format'
+import { hidesPrice, type PriceKind } from '@/common/session'
+import { type Enumerated, keyOf } from '@/common/voucher'
+import { deliveryModes } from '@/rules/delivery-mode'
+import { goodsStates } from '../goods-states'
+
+/** A record as the server tells it: the goods itself, or what one organisation knows of it. */
+export type Row = Record<string, unknown>
+
+/** One thing that is told of a row: a text, or whether something holds. */
+export interface Fact {
+  label: string
+  text?: (row: Row) => unknown
+  holds?: (row: Row) => boolean
+  /** Has a line of its own. */
+  wide?: boolean
+}
+
+export interface Section {
+  title?: string
+  facts: readonly Fact[]
+}
+
+/** One view of a goods across the organisations, asked for with the goods and the search fields that count here. */
+export interface View {
+  text: string
+  path: string
+  filters: readonly ('orgId' | 'supplierId' | 'warehouseId')[]
+  /** Whose row it is, where that isn't one organisation. */
+  head?: (row: Row) => unknown
+  /** The field that tells several rows of one organisation apart. */
+  part?: string
+  sections: readonly Section[]
+}
+
+export const nameOf = (value: unknown) => (value as Enumerated | undefined)?.text || '--'
+
+const text = (label: string, field: string): Fact => ({ label, text: row => row[field] })
+const wide = (label: string, field: string): Fact => ({ ...text(label, field), wide: true })
+const amount = (label: string, field: string, kind: PriceKind | null = null): Fact => ({
+  label,
+  text: row => amountFormat(row[field], kind),
+})
+const flag = (label: string, field: string): Fact => ({ label, holds: row => row[field] === true })
+const flags = (labels: Record<string, string>) => Object.entries(labels).map(([field, label]) => flag(label, field))
+/** A price of three levels; what the first one's field ends in differs. */
+const levels = (label: string, field: string, kind?: PriceKind, first = '1') =>
+  [first, '2', '3'].map((level, at) => amount(`${label}${at + 1}`, field + level, kind))
+const both = (label: string, first: string, second: string, between: string): Fact => ({
+  label,
+  text: row => `${row[first] ?? ''}${between}${row[second] ?? ''}`,
+})
+
+export const goodsFlags = [
+  flags({
+    hasFresh: '生鲜',
+    hasVipPrice: '会员',
+    hasDeposit: '寄存',
+    hasGift: '赠送',
+    hasUpdatePrice: '改价',
+    hasRound: '凑增',
+  }),
+  flags({ hasDiscount: '折扣', hasPoint: '积分', season: '议价', hasNissin: '日清', hasSkin: '去皮' }),
+]
+
+const modes = [...deliveryModes, { value: 3, text: '配送+自采' }]
+
+const settings: readonly Section[] = [
+  {
+    title: '机构属性',
+    facts: [
+      wide('供应商', 'supplierName'),
+      { label: '经销方式', text: row => nameOf(row.sellWay) },
+      {
+        label: '配送模式',
+        text: row => modes.find(({ value }) => value === toNumber(row.deliveryMode))?.text,
+      },
+      amount('进货价', 'purchasePrice', 'PURCHASE_PRICE'),
+      amount('零售价', 'price'),
+      amount('最低售价', 'lowestPrice'),
+      amount('商城价', 'wxPrice'),
+      ...levels('会员价', 'vipPrice', undefined, ''),
+      ...levels('阶梯价', 'ladderPrice'),
+      ...levels('配送价', 'deliveryPrice', 'DELIVERY_PRICE'),
+    ],
+  },
+  {
+    title: '机构商品购买所需积分',
+    facts: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, at) => text(`会员价${at + 1}兑换`, field)),
+  },
+  {
+    title: '机构商品属性',
+    facts: [
+      { label: '商品状态', text: row => goodsStates.find(({ key }) => key === keyOf(row.state))?.text },
+      flag('管理库存', 'hasManageStock'),
+      text('最低库存', 'minStock'),
+      text('最高库存', 'maxStock'),
+      ...flags({
+        hasPromotion: '启用促销',
+        hasChangePrice: '前台改价',
+        allowUpdatePrice: '调整零售价',
+        allowUpdatePurchasePrice: '调整进货价',
+      }),
+    ],
+  },
+  {
+    title: '日销统计',
+    facts: [
+      flag('日销统计', 'daySaleSummary'),
+      text('统计天数', 'saleDay'),
+      both('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
+      both('安全库存数', 'minSafeStock', 'maxSafeStock', ' / '),
+    ],
+  },
+  { title: '滞销统计', facts: [flag('滞销统计', 'zeroSale'), text('统计天数', 'zeroDay')] },
+]
+
+const purchases: readonly Section[] = Object.entries({
+  new: '最后采购信息',
+  max: '最高采购信息',
+  min: '最低采购信息',
+}).map(([which, title]) => ({
+  title,
+  facts: [
+    amount('采购进价', `${which}PurchaseCostPrice`, 'PURCHASE_PRICE'),
+    amount('采购数量', `${which}PurchaseCount`),
+    {
+      label: '采购日期',
+      wide: true,
+      text({ [`${which}PurchaseDate`]: date }) {
+        return date ? new DateHelper(date as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''
+      },
+    },
+    wide('单据编号', `${which}PurchaseVoucherNo`),
+  ],
+}))
+
+export const views: readonly View[] = [
+  { text: '机构属性', path: 'goods/goods/getGoodsDetail', filters: ['orgId'], sections: settings },
+  {
+    text: '供应商信息',
+    path: 'goods/goods/getGoodsSupplierDetail',
+    filters: ['orgId'],
+    part: 'supplierName',
+    sections: [
+      {
+        title: '供应商信息',
+        facts: [wide('供应商', 'supplierName'), { label: '类型', text: row => nameOf(row.branchType) }],
+      },
+      ...purchases,
+    ],
+  },
+  {
+    text: '采购信息',
+    path: 'goods/goods/getGoodsPurchaseDetail',
+    filters: ['orgId', 'supplierId'],
+    sections: purchases,
+  },
+  {
+    text: '库存信息',
+    path: 'goods/goods/getGoodsStockInfo',
+    filters: ['orgId', 'warehouseId'],
+    part: 'warehouseName',
+    sections: [
+      {
+        facts: [
+          {
+            label: '仓库',
+            wide: true,
+            text: ({ warehouseNo, warehouseName }) => `${warehouseNo ? `(${warehouseNo})` : ''}${warehouseName ?? ''}`,
+          },
+        ],
+      },
+      {
+        title: '库存信息',
+        facts: [
+          amount('库存数量', 'count'),
+          // delivery prices start from the average cost, which would betray them
+          {
+            label: '成本均价',
+            text: ({ cost }) => (hidesPrice('DELIVERY_PRICE') ? HIDDEN : amountFormat(cost, 'COST_PRICE')),
+          },
+          amount('库存金额', 'amount', 'COST_PRICE'),
+          amount('库存金额（未税）', 'noTaxAmount', 'COST_PRICE'),
+          amount('订货未审核数量', 'dhCount'),
+          amount('退货未审核数量', 'thCount'),
+        ],
+      },
+    ],
+  },
+  {
+    text: '活动信息',
+    path: 'goods/goods/getGoodsActivityDetails',
+    filters: ['orgId'],
+    head: row => (row.hasAllMerchant ? '全部机构' : row.merchantNames),
+    sections: [
+      {
+        facts: [
+          { ...both('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
+          wide('活动单号', 'activityNo'),
+          wide('活动名称', 'activityName'),
+          { label: '活动类型', text: row => (row.activityType as Enumerated | undefined)?.text },
+          text('所属档期', 'scheduleName'),
+          wide('活动描述', 'detailRemark'),
+        ],
+      },
+    ],
+  },
+]
