@@ -42,3 +42,38 @@ test('without a right to see costs, the stock shows none', async ({ page }) => {
   await expect(page.getByRole('article').first()).toContainText('成本：--')
   await expect(page.locator('.totals')).toContainText('库存金额(含税)：--')
 })
+
+test('scans show all that is known of a goods; a picker keeps what is typed into it', async ({ page, office }) => {
+  await signIn(page)
+  const { button, sheet, text } = new DocumentSteps(page)
+  const name = page.locator('.goods h2')
+  const scan = async (code: string) => {
+    await expect(page.getByLabel('请输入商品编号或条码')).toBeFocused()
+    await page.keyboard.type(code)
+    await page.keyboard.press('Enter')
+  }
+  await button('商品详情').click()
+  await scan('6901100000027')
+  await expect(name).toContainText('100003')
+  await page.getByRole('button', { name: /^人民路店/ }).click()
+  await expect(text('零售价：')).toBeVisible()
+
+  await page.getByRole('tab', { name: '库存信息' }).click()
+  await button('请选择机构门店').click()
+  const search = sheet('选择机构').getByRole('searchbox')
+  await search.click()
+  await page.keyboard.type('解放路店', { delay: 60 })
+  await expect(search).toHaveValue('解放路店')
+  await page.keyboard.press('Enter')
+  await sheet('选择机构').getByText('解放路店').first().click()
+  await button('查询').click()
+  await expect(page.getByRole('article').first()).toContainText('解放路店')
+
+  // a code whose answer was lost can be tried again, and the next scan takes its place
+  await office('on', { path: 'selectGoods', refuse: true })
+  await scan('100001')
+  await expect(page.getByLabel('请输入商品编号或条码')).toHaveValue('100001')
+  await scan('100005')
+  await expect(name).toContainText('100005')
+  await expect(page.getByRole('article').first()).toContainText('解放路店')
+})
