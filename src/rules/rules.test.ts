@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import { agreePrice, lineAmount, sum } from './amounts'
 import { batchChoice, effectiveBatchOutWay, needsBatch } from './batches'
+import { bestMatch } from './best-match'
 import { locationClash, withoutPlace } from './locations'
 import { mergeLines, sameStock } from './merging'
 import { payDate } from './pay-date'
@@ -23,6 +24,11 @@ describe('price and amount agree when a line is confirmed', () => {
     ['a missing amount is worked out', { count: '2', price: '4' }, true, { amount: '8.00' }],
     ['goods for nothing cost nothing', { count: '2', price: '4', amount: '0' }, true, { price: 0 }],
   ])('%s', (_, line, countFromAmount, change) => expect(agreePrice(line, countFromAmount)).toEqual(change))
+})
+
+test('a code finds the goods that bears it before one whose code merely contains it', () => {
+  const rows: GoodsLine[] = [{ no: '1', code: '69012345' }, { no: '2', code: '111,6901' }, { no: '6901234' }]
+  expect(['6901', '6901234', '0123', '7'].map(code => bestMatch(rows, code))).toEqual([1, 2, 0, -1])
 })
 
 test('sums do not drift: 10,000 lines of 3 at 0.1', () => {
