@@ -1,6 +1,6 @@
 import { Behaviour } from '@/common/behaviour'
 import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
-import type { ServerTask } from '@/documents/audit/server-task'
+import { ServerTask } from '@/documents/audit/server-task'
 import type { FormRow } from '@/documents/editor/form-row'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
@@ -83,9 +83,14 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
     return this.isNew ? `${this.path}/create` : `${this.path}/${encodeURIComponent(this.selectId)}/update`
   }
 
+  /** Asks for the record. */
+  protected load(): Promise<ResponseEnvelope<RecordReply<Form>>> {
+    return $http.get(this.address)
+  }
+
   async getData(): Promise<void> {
     this.loading = 'running'
-    const reply = await reading('加载中', () => $http.get<RecordReply<Form>>(this.address))
+    const reply = await reading('加载中', () => this.load())
     const content = reply?.status === 2000 ? reply.content : undefined
     if (content?.formData) {
       this.take(content)
@@ -175,6 +180,16 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
   protected async accepted(_reply: ResponseEnvelope): Promise<void> {
     toast('保存成功', 3000)
     this.leave()
+  }
+
+  /** Waits for the task in which the server carries a save out, and leaves once that is done. */
+  protected async follow(taskId: unknown, done?: string): Promise<void> {
+    this.task = new ServerTask(String(taskId))
+    const { code, msg, isClose } = (await this.task.outcome(() => !this.left)) ?? {}
+    this.task = undefined
+    this.unconfirmed = this.isNew && code !== 2 && code !== -1
+    if (code === 2) toast(done ?? (msg || '保存成功'))
+    if (code === 2 || isClose) this.leave()
   }
 
   // ---- leaving ----

@@ -49,7 +49,8 @@ export interface RowOption {
 }
 
 interface RowButton<Page> {
-  icon: string
+  /** Its label is written out where no picture says it. */
+  icon?: string
   label: string
   shown?: (page: Page) => boolean
   run: (page: Page) => unknown
