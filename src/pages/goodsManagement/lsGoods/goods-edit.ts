@@ -2,13 +2,11 @@ import { $http, type Parameters, type ResponseEnvelope, reading, settled } from 
 import { money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf } from '@/common/voucher'
-import { ServerTask } from '@/documents/audit/server-task'
 import { ask, open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { parseJson } from '@/platform/storage'
-import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
-import { checkValiData } from '@/rules/barcodes'
+import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
 import { earned, levelsOf, type PriceField, pricesFromPurchase, pricesFromRetail } from '@/rules/goods-prices'
 import {
   type Option,
@@ -20,21 +18,19 @@ import {
 } from '@/select-model'
 import Materials from '@/select-model/Materials.vue'
 import type { StoreGroup } from '../store-groups'
+import { BarcodeEdit, barcodeField } from './barcode-edit'
 import {
   type AttachRemark,
   followType,
   type GoodsRecord,
-  type GoodsSettings,
   isForeign,
   isMade,
   isWeightUnit,
   numbering,
   readSettings,
 } from './goods-record'
-import { barcodeField, goodsTabs } from './goods-rows'
+import { goodsTabs } from './goods-rows'
 import { DelSupplier, type OtherSupplier } from './other-suppliers'
-
-const MOST_BARCODES = 9
 
 interface CloudGoods {
   barcode?: string
@@ -47,16 +43,14 @@ interface CloudGoods {
 }
 
 const isNobody = (id: unknown) => !id || id === '0'
-const placesOf = (codes: readonly number[]) => codes.map(at => at + 1).join()
+const placesOf = (codes: readonly { at: number }[]) => codes.map(({ at }) => at + 1).join()
 
 /** The form of a goods' record. Prices and rates are typed while the goods is made; later on documents change them. */
-export class GoodsEdit extends RecordEdit<GoodsRecord> {
+export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected readonly path: string = 'goods/goods'
-  settings: GoodsSettings = {}
   options: { goodsType?: Option[]; states?: Option[]; groupList?: StoreGroup[]; groupIds?: unknown[] } = {}
   /** The record as it was loaded. */
   protected oldGoods: GoodsRecord = {}
-  codeList: readonly string[] = ['']
   selGroup: readonly string[] = []
 
   get tabs(): readonly FormTab<GoodsEdit>[] {
@@ -132,36 +126,9 @@ export class GoodsEdit extends RecordEdit<GoodsRecord> {
     return numbering(this.settings, this.form.goodsType, Boolean(this.oldGoods.no))
   }
 
-  setCode(at: number, code: string): void {
-    this.codeList = this.codeList.map((other, place) => (place === at ? code : other))
-    this.unsaved = true
-  }
-  addCode(): void {
-    if (this.codeList.length >= MOST_BARCODES) toast('最多新增八个条码')
-    else this.codeList = [...this.codeList, '']
-  }
-  deleteCode(at: number): void {
-    this.codeList = this.codeList.filter((_, place) => place !== at)
-    this.unsaved = true
-  }
-  async scanGoods(at: number): Promise<void> {
-    const code = await scanCode().catch(() => toast('扫码失败'))
-    if (code) this.setCode(at, code)
-  }
-  async reSetCode(): Promise<void> {
-    const reply = await reading('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
-    if (reply?.status === 2000 && reply.content) this.setCode(0, String(reply.content))
-  }
-
-  checkValiData(code: string): boolean {
-    return checkValiData(code, this.settings.goodsCodeValidRule)
-  }
-  /** Tests a barcode once the user has typed it. */
-  async codeValiData(at: number): Promise<void> {
-    const code = this.codeList[at]
-    if (!code) return
-    if (!this.settings.goodsCodeValid) await this.checkHasRecycle(code, '条码')
-    else if (!this.checkValiData(code)) toast('条码校验位错误')
+  override async codeValiData(at: number): Promise<void> {
+    if (this.settings.goodsCodeValid) await super.codeValiData(at)
+    else await this.checkHasRecycle(this.codeList[at], '条码')
   }
 
   /** Whether a deleted goods still has a number or barcode: it can't be given again. */
@@ -328,13 +295,8 @@ export class GoodsEdit extends RecordEdit<GoodsRecord> {
 
   // ---- saving ----
 
-  /** The barcodes that are filled, each with its place in the form. */
-  protected get codes(): { code: string; at: number }[] {
-    return this.codeList.map((code, at) => ({ code, at })).filter(({ code }) => code !== '')
-  }
-  private get wrongCodes(): number[] {
-    if (!this.settings.goodsCodeValid) return []
-    return this.codes.filter(({ code }) => !this.checkValiData(code)).map(({ at }) => at)
+  private get wrongCodes(): { at: number }[] {
+    return this.settings.goodsCodeValid ? this.codes.filter(({ code }) => !this.checkValiData(code)) : []
   }
 
   /** The number is tested where the user gives it to a new goods. */
@@ -361,7 +323,7 @@ export class GoodsEdit extends RecordEdit<GoodsRecord> {
   protected refusedCode(): Refusal | undefined {
     const [first] = this.wrongCodes
     const strict = first !== undefined && this.settings.barcodeRuleValidationFailed
-    return strict ? [`条码${placesOf(this.wrongCodes)}校验失败`, barcodeField(first)] : undefined
+    return strict ? [`条码${placesOf(this.wrongCodes)}校验失败`, barcodeField(first.at)] : undefined
   }
   protected async agreesToCodes(): Promise<boolean> {
     const { wrongCodes } = this
@@ -416,19 +378,12 @@ export class GoodsEdit extends RecordEdit<GoodsRecord> {
   /** A save is done, or has begun as a task of the server. */
   protected override async accepted(reply: ResponseEnvelope): Promise<void> {
     const { content } = reply
-    if (!content || typeof content === 'object') {
-      this.updateCloud()
-      await super.accepted(reply)
+    if (content && typeof content !== 'object') {
+      await this.follow(content, this.isNew ? '添加商品成功' : '商品编辑成功')
       return
     }
-    this.task = new ServerTask(String(content))
-    const progress = await this.task.outcome(() => !this.left)
-    this.task = undefined
-    await this.auditClose(progress)
-  }
-  private async auditClose(progress: { code?: number; isClose?: boolean } | undefined): Promise<void> {
-    if (progress?.code === 2) toast(this.isNew ? '添加商品成功' : '商品编辑成功')
-    if (progress?.code === 2 || progress?.isClose) this.leave()
+    this.updateCloud()
+    await super.accepted(reply)
   }
 }
 

@@ -2,6 +2,7 @@ import type { Numeric } from '@/common/number-format'
 import type { FormRow, RowOption } from '@/documents/editor/form-row'
 import type { FormSection, FormTab } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
+import { barcode, moreCodes } from './barcode-edit'
 import type { GoodsEdit } from './goods-edit'
 import { isForeign, isScaled } from './goods-record'
 
@@ -40,19 +41,9 @@ const price = (label: string, field: PriceField, unit = '', more: Partial<Row> =
 const share = (label: string, field: string, unit = ''): Row =>
   figure(label, field, unit, { enabled: page => open(page) && page.form.sellWay === 'JOINT_VENTURE' })
 
-export const barcodeField = (at: number): string => `code${at + 1}`
-const barcode = (at: number): Row => ({
-  ...{ label: at > 0 ? `条码${at + 1}` : '条码', field: barcodeField(at), type: 'ipt', hint: '请输入条码' },
-  value: page => page.codeList[at],
-  write: (page, code) => page.setCode(at, String(code)),
-  left: page => page.codeValiData(at),
+const goodsCode = (at: number): Row => ({
+  ...barcode(at),
   enabled: page => at > 0 || Number(page.form.hasChain) !== 1,
-  buttons: [
-    { icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods(at) },
-    at > 0
-      ? { icon: 'iconshanchu', label: '删除条码', run: page => page.deleteCode(at) }
-      : { icon: 'icontiaoma', label: '生成条码', run: page => page.reSetCode() },
-  ],
 })
 
 const cloud: FormSection<GoodsEdit> = {
@@ -126,13 +117,6 @@ const firstPrices: readonly Row[] = [
   share('活动扣率', 'specialPointVal', '%'),
   { label: '商品状态', field: 'stateText', hint: '', pick: page => page.pickState() },
 ]
-
-const moreCodes: Row = {
-  ...{ label: '新增条码', field: 'codeList', hint: '' },
-  value: () => '',
-  shown: page => !page.show,
-  pick: async page => page.addCode(),
-}
 
 const stocked = (page: GoodsEdit) => notCombined(page) && Boolean(page.form.hasManageStock)
 const stock: FormSection<GoodsEdit> = {
@@ -271,7 +255,7 @@ const weight: Row = {
 /** All that a goods' record says, view by view. */
 export function goodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] {
   const { settings, codeList, form, isNew } = page
-  const [first, ...others] = codeList.map((_, at) => barcode(at))
+  const [first, ...others] = codeList.map((_, at) => goodsCode(at))
   const remarks = settings.goodsAttachRemark ? (form.attachRemark ?? []).map(({ key }) => remark(key)) : []
   const basics = [...number(page), first!, ...names, ...firstPrices, moreCodes, ...others]
   return [

@@ -9,7 +9,6 @@ import { checkDigit, checkEAN13 } from '@/rules/barcodes'
 import { pricesFromPurchase } from '@/rules/goods-prices'
 import { GoodsEdit } from '../lsGoods/goods-edit'
 import { followType, type GoodsRecord, isForeign } from '../lsGoods/goods-record'
-import { barcodeField } from '../lsGoods/goods-rows'
 import { uploadPicture } from '../upload-picture'
 import { type Application, isDecided, loadApplication } from './applications'
 import { madeSuppliers, textOf } from './suppliers'
@@ -105,9 +104,7 @@ export class ApplicationGoods extends GoodsEdit {
   }
 
   protected override refusedCode(): Refusal | undefined {
-    const at = this.settings.goodsCodeValid ? this.codes.findIndex(({ code }) => !checkEAN13(code)) : -1
-    const wrong = this.codes[at]
-    return wrong && [at > 0 ? `条码${wrong.code}校验失败` : '条码校验失败', barcodeField(wrong.at)]
+    return this.firstWrongCode(checkEAN13)
   }
   protected override async agreesToCodes(): Promise<boolean> {
     return true

@@ -1,0 +1,82 @@
+import { $http, reading } from '@/common/http'
+import type { FormRow } from '@/documents/editor/form-row'
+import { toast } from '@/platform/overlay'
+import { scanCode } from '@/platform/scanner'
+import { RecordEdit, type Refusal } from '@/records/record-edit'
+import { checkValiData } from '@/rules/barcodes'
+import type { GoodsSettings } from './goods-record'
+
+const MOST_BARCODES = 9
+
+/** A goods' record, which may have several barcodes. */
+export abstract class BarcodeEdit<Form extends object> extends RecordEdit<Form> {
+  settings: GoodsSettings = {}
+  codeList: readonly string[] = ['']
+  /** What is said when no more barcodes fit in. */
+  protected readonly tooMany: string = '最多新增八个条码'
+
+  setCode(at: number, code: string): void {
+    this.codeList = this.codeList.map((other, place) => (place === at ? code : other))
+    this.unsaved = true
+  }
+  addCode(): void {
+    if (this.codeList.length >= MOST_BARCODES) toast(this.tooMany)
+    else this.codeList = [...this.codeList, '']
+  }
+  deleteCode(at: number): void {
+    this.codeList = this.codeList.filter((_, place) => place !== at)
+    this.unsaved = true
+  }
+  async scanGoods(at: number): Promise<void> {
+    const code = await scanCode().catch(() => toast('扫码失败'))
+    if (code) this.setCode(at, code)
+  }
+  async reSetCode(): Promise<void> {
+    const reply = await reading('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
+    if (reply?.status === 2000 && reply.content) this.setCode(0, String(reply.content))
+  }
+
+  checkValiData(code: string): boolean {
+    return checkValiData(code, this.settings.goodsCodeValidRule)
+  }
+  /** Tests a barcode once the user has typed it. */
+  async codeValiData(at: number): Promise<void> {
+    const code = this.codeList[at]
+    if (code && this.settings.goodsCodeValid && !this.checkValiData(code)) toast('条码校验位错误')
+  }
+
+  /** The barcodes that are filled, each with its place in the form. */
+  protected get codes(): { code: string; at: number }[] {
+    return this.codeList.map((code, at) => ({ code, at })).filter(({ code }) => code !== '')
+  }
+  /** Names the first barcode that doesn't pass; the first in the form needs no name. */
+  protected firstWrongCode(passes: (code: string) => boolean): Refusal | undefined {
+    const at = this.settings.goodsCodeValid ? this.codes.findIndex(({ code }) => !passes(code)) : -1
+    const wrong = this.codes[at]
+    return wrong && [`条码${at > 0 ? wrong.code : ''}校验失败`, barcodeField(wrong.at)]
+  }
+}
+
+type Row = FormRow<BarcodeEdit<object>>
+
+export const barcodeField = (at: number): string => `code${at + 1}`
+
+export const barcode = (at: number): Row => ({
+  ...{ label: at > 0 ? `条码${at + 1}` : '条码', field: barcodeField(at), type: 'ipt', hint: '请输入条码' },
+  value: page => page.codeList[at],
+  write: (page, code) => page.setCode(at, String(code)),
+  left: page => page.codeValiData(at),
+  buttons: [
+    { icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods(at) },
+    at > 0
+      ? { icon: 'iconshanchu', label: '删除条码', run: page => page.deleteCode(at) }
+      : { icon: 'icontiaoma', label: '生成条码', run: page => page.reSetCode() },
+  ],
+})
+
+export const moreCodes: Row = {
+  ...{ label: '新增条码', field: 'codeList', hint: '' },
+  value: () => '',
+  shown: page => !page.show,
+  pick: async page => page.addCode(),
+}
