@@ -18,6 +18,8 @@ export interface CardRow {
   words?: (row: DocumentRow) => readonly (Word | undefined)[]
   /** The figures that the eye looks for first. */
   strong?: boolean
+  /** Two such lines share one. */
+  half?: boolean
   shown?: (row: DocumentRow) => boolean
 }
 

@@ -135,6 +135,17 @@ export interface ListKind extends Family {
   remove?: (row: DocumentRow) => Promise<ResponseEnvelope>
 }
 
+/** Something that the server is to do with a row, once the user has agreed. */
+interface Change {
+  request: () => Promise<ResponseEnvelope>
+  /** It takes away what doesn't come back. */
+  danger?: boolean
+  /** Says that it is done, where the server's message doesn't. */
+  done?: (reply: ResponseEnvelope) => void
+  /** What is said of a refusal without a reason. */
+  failed?: string
+}
+
 const VOUCHERS = 'voucher/vouchers'
 
 /** The list screen of a family: its documents of a range of days, searched, paged, and opened in the family's editor. */
@@ -268,14 +279,24 @@ export class DocumentListMixin extends Behaviour {
   }
 
   async handleDelete(row: DocumentRow): Promise<void> {
-    if (!(await ask(this.kind.asksDelete ?? '是否删除该条数据？', { danger: true }))) return
-    const { defUrl = VOUCHERS, voucherType, remove } = this.kind
-    const request = () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType })
+    const { asksDelete = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, remove } = this.kind
+    await this.confirmAndSend(asksDelete, {
+      danger: true,
+      request: () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
+      done: ({ message }) => toast((remove && message) || '删除成功'),
+      failed: '删除失败',
+    })
+  }
+
+  /** Asks the user, has the server change something, and says what became of it. */
+  protected async confirmAndSend(question: string, change: Change): Promise<void> {
+    const { request, danger, done = ({ message }) => toast(message), failed = '操作失败' } = change
+    if (!(await ask(question, { danger }))) return
     const reply = await masked('加载中', () => settled(request()))
     const refused = reply?.status !== undefined && Number(reply.status) !== 2000
-    if (refused) toast(reply?.message || '删除失败')
-    else if (reply?.status !== undefined) toast((remove && reply.message) || '删除成功')
-    // without a word of the server's the list itself tells whether the document is gone
+    if (refused) toast(reply?.message || failed)
+    else if (reply?.status !== undefined) done(reply)
+    // without a word of the server's the list itself tells what has changed
     if (!refused) await this.list.reload()
   }
 }
