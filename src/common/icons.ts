@@ -22,6 +22,7 @@ export const icons: Record<string, string> = {
   iconsaoma: 'scan',
   icontiaoma: 'barcode',
   iconshanchu: 'trash',
+  iconshuaxin: 'refresh',
   icondingdan: 'file-text',
   iconlanya: 'bluetooth',
   iconpaizhao: 'camera',

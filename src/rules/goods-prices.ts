@@ -18,7 +18,7 @@ export const levelsOf = (first: PriceField): readonly PriceField[] =>
   kinds.find(({ fields }) => fields[0] === first)?.fields ?? [first]
 
 /** Nothing, or the number 0 that stands for it; a typed "0" is a price. */
-const unset = (price: Numeric) => price === undefined || price === null || price === '' || price === 0
+export const unset = (price: Numeric) => price === undefined || price === null || price === '' || price === 0
 
 /** Missing prices, worked out from the purchase price. A kind without a rate stays as it is, unless `always`. */
 export function pricesFromPurchase(prices: Prices, rates: Rates, always = false): Prices {

@@ -1,0 +1,264 @@
+import { $http, type Parameters, type ResponseEnvelope, reading } from '@/common/http'
+import { toNumber } from '@/common/number-format'
+import { type Enumerated, keyOf } from '@/common/voucher'
+import { flattenEnums } from '@/documents/editor/voucher-protocol'
+import { ask, open } from '@/platform/dialogs'
+import type { Screen } from '@/platform/navigation'
+import { toast } from '@/platform/overlay'
+import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
+import type { PriceField } from '@/rules/goods-prices'
+import { SelectGoods } from '@/select-model'
+import { BarcodeEdit } from '../barcode-edit'
+import { type GoodsRecord, isScaled, isWeightUnit, readSettings } from '../goods-record'
+import AlertBigError from './AlertBigError.vue'
+import AlertBigMsg from './AlertBigMsg.vue'
+import { fromPurchase, fromRetail, levelPrices, packagePrices, pricesOf } from './pack-prices'
+import { levelTabs, packageTabs } from './pack-rows'
+import { type BigPackGoods, editorOf, fetchPacks, type PackKind, readPack } from './packs'
+
+/** The form of a goods that holds units of a small one. */
+export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
+  protected readonly path = 'goods/goods'
+  override readonly keptAt: string
+  readonly smallId: string
+  /** The small goods, whose units these are. */
+  small: GoodsRecord = {}
+
+  constructor(
+    screen: Pick<Screen, 'query' | 'onLeave'>,
+    readonly kind: PackKind,
+  ) {
+    super(screen)
+    this.smallId = screen.query.smallId ?? ''
+    this.keptAt = editorOf(kind, this.smallId)
+  }
+
+  override get own(): Record<string, unknown> {
+    return { codeList: this.codeList }
+  }
+
+  protected recordAt(id: string): string {
+    return `${this.path}/${encodeURIComponent(id)}/update`
+  }
+
+  /** The small goods comes with the settings; a stored package is one of its list. */
+  protected override async load(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
+    const { smallId, isNew, kind } = this
+    if (!smallId) return { message: '未查询到商品' }
+    const [reply, packs] = await Promise.all([
+      $http.get<RecordReply<GoodsRecord>>(this.recordAt(smallId)),
+      isNew ? { rows: [] } : fetchPacks(kind, smallId),
+    ])
+    const { formData: small, settings } = reply.content ?? {}
+    if (reply.status !== 2000 || !small) return { message: reply.message }
+    if ('failure' in packs) return { message: packs.failure }
+    this.small = { ...small, goodsType: keyOf(small.goodsType), sellWay: keyOf(small.sellWay) }
+    const formData = isNew ? ({} as BigPackGoods) : packs.rows.find(({ id }) => String(id) === this.selectId)
+    return { status: 2000, content: { formData, settings } }
+  }
+
+  protected take({ formData, settings }: RecordReply<BigPackGoods>): void {
+    this.settings = readSettings(settings)
+    const hasSale = this.settings.bigGoodsSale
+    const { name } = this.small
+    const begun = this.isNew ? { name, ladderPriceContent: {}, hasSale, ...this.fresh() } : { hasSale, ...formData }
+    this.form = flattenEnums(begun) as unknown as BigPackGoods
+    this.codeList = formData?.bigCodes?.map(({ code }) => code) ?? ['']
+  }
+  /** What a new one begins with besides the small goods' name. */
+  protected fresh(): Partial<BigPackGoods> {
+    return {}
+  }
+
+  /** Whether the user gives the number, and how long it may be. */
+  abstract get numbering(): { typed: boolean; most: number }
+  protected get numberMode(): string {
+    return String(this.settings.goodsNo?.auto ?? '')
+  }
+
+  // ---- prices ----
+
+  /** Whether the prices can't be typed. */
+  get isChangePrice(): boolean {
+    return false
+  }
+
+  changeSalePrice(): void {
+    this.set(fromRetail(this.form))
+  }
+  /** Warns of a price above the retail price; it stays. */
+  changevipPrice(field: PriceField, label: string): void {
+    if (toNumber(this.form.price) >= toNumber(this.form[field])) return
+    this.warn(`检测到大包装的${label}大于零售价,建议小于零售价！`)
+  }
+  protected abstract warn(text: string): void
+
+  // ---- saving ----
+
+  protected override refusal(): Refusal | undefined {
+    const { name, ratio } = this.form
+    if (!name) return ['请输入大包装名称', 'name']
+    return this.refusedPack() ?? (toNumber(ratio) > 0 ? undefined : [`请输入${this.ratioLabel}`, 'ratio'])
+  }
+  protected refusedPack(): Refusal | undefined {
+    return undefined
+  }
+  abstract readonly ratioLabel: string
+
+  protected override async agrees(): Promise<boolean> {
+    const { name, isBind } = this.form
+    if (name === this.small.name && !(await ask('大包装商品名称和小包装名称一致，确认要提交吗？'))) return false
+    return !isBind || (await open(AlertBigMsg, { bigCount: await this.stockCount() })) === true
+  }
+  /** What there is of a goods that was made one of these, where the user has yet to hear of it. */
+  protected async stockCount(): Promise<number> {
+    return 0
+  }
+
+  protected override body(): Parameters {
+    const codes = JSON.stringify(this.codeList)
+    return { ...this.form, smallGoodsId: this.smallId, bigType: this.kind.bigType, code: codes, bigCodes: codes }
+  }
+  protected override send(body: Parameters): Promise<ResponseEnvelope> {
+    return $http.postJSON('goods/goods/saveBigGoods', body)
+  }
+  protected override async accepted(reply: ResponseEnvelope): Promise<void> {
+    if (reply.content && typeof reply.content !== 'object') await this.follow(reply.content)
+    else await super.accepted(reply)
+  }
+}
+
+/** What the server says of a goods that is to become a package. */
+interface BindReply {
+  code?: number
+  hasStock?: boolean
+  msg?: string
+  mapList?: { voucherNo?: string; voucherType?: Enumerated; msg?: string }[]
+}
+
+/** A big package: a goods of its own, or one that was there before. */
+export class PackageEdit extends PackEdit {
+  readonly ratioLabel = '包含数量'
+  protected override readonly tooMany = '最多新增8个条码'
+
+  get tabs(): readonly FormTab<PackageEdit>[] {
+    return packageTabs(this)
+  }
+
+  get numbering() {
+    const { numberMode: mode, isNew, small } = this
+    return { typed: isNew && mode !== '0' && (mode !== '2' || isScaled(small.goodsType)), most: 50 }
+  }
+
+  /** The specification follows from the quantity and both units: 12瓶/箱. */
+  private get spec(): Partial<BigPackGoods> {
+    const { ratio, unit } = this.form
+    return ratio && unit ? { goodsSpec: `${ratio}${this.small.unit ?? ''}/${unit}` } : {}
+  }
+  changeUnit(): void {
+    const { unit } = this.form
+    if (unit) this.set({ name: `${this.small.name}（${unit}）`, ...this.spec })
+  }
+  changeNum(ratio: string): void {
+    this.set({ ratio })
+    this.set(this.spec)
+  }
+
+  /** The prices of a goods that has a number are changed by documents. */
+  override get isChangePrice(): boolean {
+    return Boolean(this.form.no)
+  }
+  changeDeliveryPrice(): void {
+    this.set(fromPurchase(this.form))
+  }
+  /** Takes the prices from the small goods'. */
+  initBigPice(): void {
+    const { ratio } = this.form
+    if (toNumber(ratio) <= 0) return
+    const prices = pricesOf(this.small, ratio, packagePrices)
+    const { deliveryPrice1, deliveryPrice2, deliveryPrice3 } = prices
+    const delivery = { deliveryBigPrice1: deliveryPrice1, deliveryBigPrice2: deliveryPrice2 }
+    this.set({ ...prices, ...delivery, deliveryBigPrice3: deliveryPrice3 })
+  }
+  protected warn(text: string): void {
+    toast(text, 3000)
+  }
+
+  // ---- a goods that was there before ----
+
+  async bindGoods(): Promise<void> {
+    if (this.readonly) return
+    const row = await open(SelectGoods, { searchForm: { goodsId: this.smallId }, accept: ({ id }) => this.mayBind(id) })
+    if (row) await this.confirmBind(row.id)
+  }
+
+  private async mayBind(goodsId: string): Promise<boolean> {
+    const query = { goodsId, smallGoodsId: this.smallId }
+    const reply = await reading('加载中', () => $http.get<BindReply>('goods/goods/bindGoodsValid', query))
+    if (!reply?.success) {
+      if (reply) toast(reply.message, 3000)
+      return false
+    }
+    const { code, hasStock, msg, mapList = [] } = reply.content ?? {}
+    if (Number(code) !== -1) return true
+    if (hasStock) {
+      return ask('绑定的商品在机构中存在库存，绑定后库存会按照大包装比例调整到小单位库存商，是否确认绑定?')
+    }
+    toast(msg, 3000)
+    if (mapList.length > 0) await open(AlertBigError, { mapList })
+    return false
+  }
+
+  /** The goods comes with all that its record says: the picker's rows know only what a document needs. */
+  private async confirmBind(id: string): Promise<void> {
+    const reply = await reading('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.recordAt(id)))
+    const record = reply?.content?.formData
+    if (!record) {
+      if (reply) toast(reply.message)
+      return
+    }
+    const { bigCodes = [], ...goods } = readPack(flattenEnums(record) as Record<string, unknown>)
+    const { ratio } = this.form
+    this.codeList = bigCodes.map(({ code }) => code)
+    this.set({ ...goods, ratio: toNumber(goods.ratio) > 1 ? goods.ratio : ratio, isBind: true })
+  }
+
+  // ---- saving ----
+
+  protected override refusedPack(): Refusal | undefined {
+    const { goodsType = '' } = this.small
+    if (['WEIGH', 'SPLIT'].includes(goodsType) && isWeightUnit(this.form.unit)) {
+      return ['大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)', 'unit']
+    }
+    return this.firstWrongCode(code => this.checkValiData(code))
+  }
+}
+
+/** A price level of goods that are weighed or counted. */
+export class LevelEdit extends PackEdit {
+  readonly ratioLabel = '比例'
+
+  get tabs(): readonly FormTab<LevelEdit>[] {
+    return levelTabs(this)
+  }
+
+  get numbering() {
+    return { typed: this.numberMode !== '0', most: this.settings.goodsNo?.weight ? 5 : 16 }
+  }
+
+  /** Only a new level begins with the small goods' prices: a stored one has its own. */
+  protected override fresh(): Partial<BigPackGoods> {
+    const { goodsType, unit } = this.small
+    return { goodsType, unit, ratio: 1, hasSale: true, ...pricesOf(this.small, 1, levelPrices) }
+  }
+
+  protected warn(text: string): void {
+    void ask(text, { noCancel: true })
+  }
+
+  protected override async stockCount(): Promise<number> {
+    const query = { goodsId: this.form.id }
+    const reply = await reading('加载中', () => $http.get('goods/goods/getGoodsHasStockCount', query))
+    return toNumber(reply?.content)
+  }
+}

@@ -1,0 +1,112 @@
+import { $http, reading } from '@/common/http'
+import { amountFormat } from '@/common/number-format'
+import type { PriceKind } from '@/common/session'
+import type { DocumentRow } from '@/common/voucher'
+import { DocumentListMixin, type ListKind, type RowButton } from '@/documents/list/document-list'
+import { type CardRow, field } from '@/lists/card-rows'
+import type { Screen } from '@/platform/navigation'
+import { toast, toastSuccess } from '@/platform/overlay'
+import type { RecordReply } from '@/records/record-edit'
+import type { GoodsRecord } from '../goods-record'
+import { editorOf, fetchPacks, type PackKind, packages } from './packs'
+
+const MOST = 5
+
+const price = (label: string, key: string, kind: PriceKind | null = null): CardRow => ({
+  label,
+  half: true,
+  text: row => amountFormat(row[key], kind),
+})
+const half = (label: string, key: string): CardRow => ({ ...field(label, key), half: true })
+
+const identity: CardRow = { label: '', text: ({ no, code }) => `${no}（${code ?? ''}）` }
+const salePrices: readonly CardRow[] = [
+  price('零售价', 'price'),
+  price('最低售价', 'lowestPrice'),
+  price('会员价1', 'vipPrice'),
+  price('会员价2', 'vipPrice2'),
+  price('会员价3', 'vipPrice3'),
+  ...[1, 2, 3].map(level => price(`批发价${level}`, `wholesalePrice${level}`, 'WHOLESALE_PRICE')),
+]
+const packageRows: readonly CardRow[] = [
+  identity,
+  field('规格', 'goodsSpec'),
+  half('单位', 'unit'),
+  half('小单位数量', 'ratio'),
+  price('进货价', 'purchasePrice', 'PURCHASE_PRICE'),
+  ...salePrices,
+  ...[1, 2, 3].map(level => price(`配送价${level}`, `deliveryPrice${level}`, 'DELIVERY_PRICE')),
+]
+
+function buttons({ permission: code, bigType }: PackKind): RowButton[] {
+  const edit: RowButton = { text: '编辑', code, run: (page, row) => page.addInventory(row.id) }
+  const remove: RowButton = { text: '删除', code, danger: true, run: (page, row) => page.handleDelete(row) }
+  if (bigType !== packages.bigType) return [edit, remove]
+  return [
+    edit,
+    { text: '解绑', code, run: (page, row) => (page as PackList).unbundling(row) },
+    { text: '设为默认', code, shown: row => !row.defPack, run: (page, row) => (page as PackList).setDef(row) },
+    remove,
+  ]
+}
+
+const listKind = (pack: PackKind, smallId: string): ListKind => ({
+  title: pack.title,
+  heading: pack.heading,
+  priceKind: null,
+  permissions: 'lsGoods:',
+  editor: editorOf(pack, smallId),
+  fetchPage: () => fetchPacks(pack, smallId),
+  remove: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
+  hasOrder: false,
+  fields: [],
+  states: [],
+  head: row => String(row.name ?? ''),
+  rows: pack === packages ? packageRows : [identity, ...salePrices],
+  foot: null,
+  counter: null,
+  totals: [],
+  create: `新增${pack.title}`,
+  asksDelete: '删除后将导致所有门店不能再使用此商品,请慎重选择,您确认删除吗?',
+  buttons: buttons(pack),
+})
+
+/** The big packages of one goods, or its price levels. */
+export class PackList extends DocumentListMixin {
+  /** The goods that they belong to. */
+  goods: GoodsRecord | undefined
+
+  constructor(
+    screen: Screen,
+    private readonly pack: PackKind,
+  ) {
+    super(screen, listKind(pack, screen.query.id ?? ''))
+    void this.initData(screen.query.id)
+  }
+
+  private async initData(id = ''): Promise<void> {
+    const address = `goods/goods/${encodeURIComponent(id)}/update`
+    const reply = id ? await reading('加载中', () => $http.get<RecordReply<GoodsRecord>>(address)) : undefined
+    if (reply?.success) this.goods = reply.content?.formData
+  }
+
+  override get mayCreate(): boolean {
+    return this.hasPermission(this.pack.permission)
+  }
+
+  override addInventory(id = ''): void {
+    if (!id && this.list.rows.length >= MOST) toast(`大包装商品最多${MOST}个`)
+    else super.addInventory(id)
+  }
+
+  async unbundling({ id: goodsId }: DocumentRow): Promise<void> {
+    await this.confirmAndSend('是否解除绑定此大包装?', {
+      request: () => $http.post('goods/goods/unBindPackGoods', { goodsId, bigType: this.pack.bigType }),
+      done: ({ message }) => toastSuccess(message),
+    })
+  }
+
+  async setDef({ id }: DocumentRow): Promise<void> {
+    await this.confirmAndSend('是否确认设为默认', { request: () => $http.post('goods/setDefPack', { id }) })
+  }
+}

@@ -1,0 +1,96 @@
+import type { FormRow } from '@/documents/editor/form-row'
+import type { FormTab } from '@/records/record-edit'
+import type { PriceField } from '@/rules/goods-prices'
+import { barcode, moreCodes } from '../barcode-edit'
+import { isForeign } from '../goods-record'
+import type { LevelEdit, PackageEdit, PackEdit } from './pack-edit'
+
+type Row<Page = PackEdit> = FormRow<Page>
+
+const text = (label: string, field: string): Row => ({ label, field, type: 'ipt' })
+const number = ({ numbering: { typed, most } }: PackEdit): Row => ({
+  ...{ label: '编号', field: 'no', must: true },
+  ...(typed ? { type: 'ipt', max: most } : { hint: '自动生成编号', enabled: () => false }),
+})
+/** A price; one above the retail price is warned of. */
+const price = (label: string, field: PriceField, called = label): Row => ({
+  ...{ label, field, type: 'num', hasNum: true, decimals: 2 },
+  enabled: page => !page.isChangePrice,
+  left: page => page.changevipPrice(field, called),
+})
+const wholesale = (label: string, field: PriceField): Row => ({ ...price(label, field), kind: 'WHOLESALE_PRICE' })
+const delivery = (label: string, field: PriceField): Row => ({ ...price(label, field), kind: 'DELIVERY_PRICE' })
+
+const firstPrices: readonly Row[] = [
+  { ...price('零售价', 'price'), left: page => page.changeSalePrice() },
+  price('会员价', 'vipPrice'),
+  wholesale('批发价', 'wholesalePrice1'),
+]
+const furtherPrices: readonly Row[] = [
+  { ...price('最低售价', 'lowestPrice'), left: undefined },
+  price('会员价2', 'vipPrice2'),
+  price('会员价3', 'vipPrice3'),
+  wholesale('批发价2', 'wholesalePrice2'),
+  wholesale('批发价3', 'wholesalePrice3'),
+]
+const mallPrice = price('商城价', 'wxPrice', '商城零售价')
+
+const packageRows: readonly Row<PackageEdit>[] = [
+  {
+    ...{ ...text('名称', 'name'), must: true, hint: '请输入商品名称' },
+    buttons: [{ label: '绑定商品', run: page => page.bindGoods() }],
+  },
+  { ...text('单位', 'unit'), must: true, left: page => page.changeUnit() },
+  {
+    ...{ label: '包含数量', field: 'ratio', type: 'num', decimals: 2 },
+    write: (page, ratio) => page.changeNum(String(ratio)),
+    buttons: [{ icon: 'iconshuaxin', label: '重算价格', run: page => page.initBigPice() }],
+  },
+  { ...text('商品规格', 'goodsSpec'), must: true, max: 20 },
+  {
+    ...{ ...price('进货价', 'purchasePrice'), must: true, kind: 'PURCHASE_PRICE' },
+    enabled: page => !page.isChangePrice && !isForeign(page.small.sellWay),
+    left: page => page.changeDeliveryPrice(),
+  },
+  { ...delivery('配送价', 'deliveryPrice1'), must: true, left: undefined },
+  ...firstPrices,
+  text('货号', 'itemNo'),
+]
+
+export function packageTabs(page: PackageEdit): readonly FormTab<PackageEdit>[] {
+  const [first, ...others] = page.codeList.map((_, at) => barcode(at))
+  const levels = [delivery('配送价2', 'deliveryPrice2'), delivery('配送价3', 'deliveryPrice3')]
+  const delivered = page.small.goodsType === 'COMBINATION' ? [] : levels
+  return [
+    {
+      text: '基本信息',
+      sections: [{ title: '基本信息', rows: [number(page), first!, ...packageRows, moreCodes, ...others] }],
+    },
+    { text: '价格管理', sections: [{ rows: [...furtherPrices, ...delivered, mallPrice] }] },
+  ]
+}
+
+const levelRows: readonly Row<LevelEdit>[] = [
+  { ...text('分级名称', 'name'), must: true },
+  { label: '比例', field: 'ratio', type: 'num', decimals: 2 },
+  text('单位', 'unit'),
+  {
+    ...{ label: '商品类型', field: 'goodsType' },
+    options: [
+      { text: '称重商品', value: 'WEIGH' },
+      { text: '计数商品', value: 'NUMBER' },
+    ],
+    enabled: page => page.small.goodsType !== 'NUMBER',
+  },
+  ...firstPrices,
+]
+
+export const levelTabs = (page: LevelEdit): readonly FormTab<LevelEdit>[] => [
+  {
+    text: '',
+    sections: [
+      { title: '基本信息', rows: [number(page), ...levelRows] },
+      { title: '价格信息', rows: [...furtherPrices, mallPrice] },
+    ],
+  },
+]
