@@ -1,0 +1,255 @@
+import { expect, test, vi } from 'vitest'
+import { $http } from '@/common/http'
+import type { GoodsLine } from '@/common/voucher'
+import AuditOrder from '@/documents/audit/AuditOrder.vue'
+import type { Screen } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { SelectGoods } from '@/select-model'
+import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import AlertBigError from './AlertBigError.vue'
+import AlertBigMsg from './AlertBigMsg.vue'
+import { LevelEdit, PackageEdit, type PackEdit } from './pack-edit'
+import { PackList } from './pack-list'
+import { fetchPacks, type PackKind, packages, priceLevels } from './packs'
+
+const desk = useDesk()
+
+/** 苏打饼干 has a box of 24 already; 黄油曲奇 has none. */
+const [BISCUIT, BOX, COOKIE] = ['1001', '1002', '1004']
+
+const folder = '/pages/goodsManagement/lsGoods'
+async function open<Page extends PackEdit>(
+  Editor: new (screen: Screen, kind: PackKind) => Page,
+  smallId = COOKIE,
+  id = '',
+) {
+  const kind = (Editor as unknown) === LevelEdit ? priceLevels : packages
+  const page = new Editor(openScreen(`${folder}/bigGoods/bigGoods`, { smallId, id }), kind)
+  await page.getData()
+  expect(page.loading).toBe('done')
+  return page
+}
+const row = (page: PackEdit, field: string) =>
+  page.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows)).find(row => row.field === field)!
+/** Types into a field and goes on. */
+async function type(page: PackEdit, field: string, text: string): Promise<void> {
+  page.enter(row(page, field) as never, text)
+  await row(page, field).left?.(page as never)
+}
+const isOpen = (page: PackEdit, field: string) => row(page, field).enabled?.(page as never) ?? true
+const told = async (page: PackEdit) => {
+  overlay.toast = ''
+  await page.saveGoods()
+  return overlay.toast
+}
+const sent = async () => (await desk.requests('saveBigGoods')).map(({ body }) => body)
+const stored = async (kind = packages, smallId = COOKIE) => {
+  const reply = await fetchPacks(kind, smallId)
+  return 'rows' in reply ? reply.rows : []
+}
+const find = async (word: string) =>
+  (await $http.get<{ content: GoodsLine[] }>('goods/goods/selectGoods', { word })).content!.content
+
+const records = async (query: object) =>
+  (await $http.get<{ content: GoodsLine[] }>('goods/goods', { 'page.size': 50, ...query })).content!.content
+/** The id of a goods that is weighed. */
+const weighed = async () => String((await records({ goodsType: 'WEIGH' }))[0]!.id)
+
+test('a new package takes name, specification and prices from its small goods, and documents find it', async () => {
+  const page = await open(PackageEdit)
+  const { name, price, deliveryPrice1 } = page.small
+  expect([page.form.name, page.form.price, isOpen(page, 'price'), isOpen(page, 'no')]).toEqual([
+    name,
+    undefined,
+    true,
+    false,
+  ])
+  page.initBigPice()
+  expect(page.form.price).toBeUndefined()
+  await type(page, 'unit', '箱')
+  await type(page, 'ratio', '3')
+  expect(page.form).toMatchObject({ name: `${name}（箱）`, goodsSpec: '3盒/箱' })
+  page.small = { ...page.small, price: 3.3 }
+  page.initBigPice()
+  const delivery = Number((Number(deliveryPrice1) * 3).toFixed(2))
+  expect(page.form).toMatchObject({ price: 9.9, deliveryPrice1: delivery, deliveryBigPrice1: delivery })
+  expect(Number(price)).toBeGreaterThan(0)
+
+  await page.reSetCode()
+  await Promise.all([page.saveGoods(), page.saveGoods()])
+  expect(overlay.toast).toBe('保存成功')
+  const [body, second] = await sent()
+  const codes = JSON.stringify(page.codeList)
+  expect(second).toBeUndefined()
+  expect(body).toMatchObject({ smallGoodsId: COOKIE, code: codes, bigCodes: codes, ladderPriceContent: {} })
+  expect('bigType' in body).toBe(false)
+  expect(await find(page.codeList[0]!)).toMatchObject([{ unit: '箱', ratio: 3, salePrice: 9.9 }])
+})
+
+test('typed prices fill those that are missing, and warn of one above the retail price', async () => {
+  const page = await open(PackageEdit)
+  await type(page, 'vipPrice2', '0')
+  await type(page, 'purchasePrice', '7')
+  await type(page, 'price', '10')
+  expect(page.form).toMatchObject({ deliveryPrice3: '7', vipPrice: '10', vipPrice2: '0', wxPrice: '10' })
+  await type(page, 'wxPrice', '12')
+  expect([overlay.toast, page.form.wxPrice]).toEqual(['检测到大包装的商城零售价大于零售价,建议小于零售价！', '12'])
+
+  const level = await open(LevelEdit)
+  await type(level, 'price', '10')
+  await type(level, 'vipPrice', '12')
+  expect(await say(true)).toBe('检测到大包装的会员价大于零售价,建议小于零售价！')
+})
+
+test('what is wrong with a package is said, and the form stays', async () => {
+  const page = await open(PackageEdit)
+  page.set({ name: '' })
+  expect(await told(page)).toBe('请输入大包装名称')
+  page.set({ name: '一箱', unit: '箱' })
+  page.codeList = ['', '4006381333932', '690']
+  expect(await told(page)).toBe('条码校验失败')
+  page.codeList = ['', '4006381333931', '690']
+  expect(await told(page)).toBe('条码690校验失败')
+  page.codeList = ['4006381333931']
+  for (const ratio of ['', '0', '0.00']) {
+    page.set({ ratio })
+    expect(await told(page)).toBe('请输入包含数量')
+  }
+  expect(await sent()).toEqual([])
+  page.set({ ratio: '1' })
+  expect(await told(page)).toBe('包含数量必须大于1')
+  page.set({ ratio: '12' })
+  const [other] = await find('100001')
+  page.codeList = [other!.code!]
+  expect(await told(page)).toContain(`已被商品【${other!.name}】使用`)
+  expect(page.form).toMatchObject({ name: '一箱', ratio: '12' })
+
+  const apple = await open(PackageEdit, await weighed())
+  apple.set({ name: '一袋', unit: '500g', ratio: '2' })
+  expect(await told(apple)).toBe('大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)')
+})
+
+test('a save whose answer got lost is not sent again unasked; the small goods’ name is asked about', async () => {
+  const page = await open(PackageEdit)
+  page.set({ unit: '箱', ratio: '12' })
+  const saving = page.saveGoods()
+  expect(await say(false)).toBe('大包装商品名称和小包装名称一致，确认要提交吗？')
+  await saving
+  page.set({ name: '一箱' })
+  await desk.order('on', { path: 'saveBigGoods', drop: true })
+  expect(await told(page)).toBe('请求失败')
+  const again = page.saveGoods()
+  expect(await say(false)).toContain('上次保存没有收到结果')
+  await again
+  expect([page.form.name, (await stored()).length]).toEqual(['一箱', 1])
+})
+
+test('a goods that was there before becomes a package with its own barcodes and prices', async () => {
+  const page = await open(PackageEdit)
+  await type(page, 'ratio', '6')
+  const picking = page.bindGoods()
+  const { props, end } = await shown(SelectGoods)
+  const accept = props.accept as (row: { id: string }) => Promise<boolean>
+  expect(await accept({ id: COOKIE })).toBe(false)
+  expect(overlay.toast).toBe('不能绑定商品自身')
+
+  const [used, free] = (await records({ keyword: '收纳箱' })).filter(
+    ({ unit, goodsSpec }) => unit === '个' && goodsSpec !== '小号',
+  )
+  const [{ goodsItemId } = {}] = await find(used!.no!)
+  const document = {
+    voucherType: 'SL_STORE_IN',
+    voucher: { warehouseId: '1111' },
+    details: [{ goodsItemId, count: 1 }],
+  }
+  const { no } = await desk.order('document', document)
+  const refused = accept({ id: used!.id! })
+  const { mapList } = await answer(AlertBigError)
+  expect([await refused, mapList]).toEqual([
+    false,
+    expect.arrayContaining([expect.objectContaining({ voucherNo: no })]),
+  ])
+
+  const agreed = accept({ id: free!.id! })
+  expect(await say(true)).toContain('绑定的商品在机构中存在库存')
+  expect(await agreed).toBe(true)
+  end(free)
+  await picking
+  expect(page.form).toMatchObject({ id: free!.id, name: free!.name, price: free!.price, ratio: '6', isBind: true })
+  expect([page.codeList, isOpen(page, 'price')]).toEqual([[free!.code], false])
+
+  const saving = page.saveGoods()
+  await answer(AlertBigMsg, true)
+  await saving
+  expect(await stored()).toMatchObject([{ id: free!.id, code: free!.code, ratio: 6, price: free!.price }])
+})
+
+test('a price level begins with the small goods’ prices; a stored one keeps its own', { timeout: 15_000 }, async () => {
+  const smallId = await weighed()
+  const page = await open(LevelEdit, smallId)
+  expect(page.form).toMatchObject({ ratio: 1, goodsType: 'WEIGH', unit: 'kg', price: page.small.price })
+  expect([page.form.wxPrice, page.form.purchasePrice, isOpen(page, 'goodsType')]).toEqual([undefined, undefined, true])
+  page.set({ name: '二级果', no: '20001', price: '4.5' })
+
+  // a failed task leaves everything as it was typed; one whose dialog is closed goes on
+  await desk.order('task', { on: 'save', polls: 0, code: -1, msg: '分级失败' })
+  expect(await told(page)).toBe('分级失败')
+  expect([page.form.price, page.readonly]).toEqual(['4.5', false])
+  for (const _ of [1, 2]) await desk.order('task', { on: 'save', polls: 0, code: 2, msg: '' })
+  const saving = page.saveGoods()
+  await answer(AuditOrder)
+  expect(page.readonly).toBe(true)
+  await page.saveGoods()
+  await shown(AuditOrder)
+  await saving
+  expect([(await sent()).length, page.unsaved]).toEqual([2, false])
+
+  const [level] = await stored(priceLevels, smallId)
+  const again = await open(LevelEdit, smallId, level!.id)
+  expect([again.form.name, again.form.price]).toEqual(['二级果', 4.5])
+  again.set({ name: '次果' })
+  await again.saveGoods()
+  expect(await stored(priceLevels, smallId)).toMatchObject([{ name: '次果', price: 4.5 }])
+  expect(await stored(packages, smallId)).toEqual([])
+})
+
+async function openList(kind = packages, id = BISCUIT) {
+  const page = new PackList(openScreen(`${folder}/bigGoods/index`, { id }), kind)
+  await vi.waitUntil(() => page.list.status === 'nomore' && page.goods)
+  return page
+}
+const buttons = (page: PackList) => page.buttons(page.list.rows[0]!).map(({ text }) => text)
+
+test('the list makes a package the default, lets go of it, and says why it can’t', async () => {
+  const page = await openList()
+  expect([page.goods?.no, buttons(page)]).toEqual(['100001', ['编辑', '解绑', '设为默认', '删除']])
+  const acting = page.setDef(page.list.rows[0]!)
+  await say(true)
+  await acting
+  expect(buttons(page)).toEqual(['编辑', '解绑', '删除'])
+
+  const [box] = await find('100002')
+  const document = { voucher: { warehouseId: '1111' }, details: [{ goodsItemId: box!.goodsItemId, count: 1 }] }
+  await desk.order('document', { voucherType: 'SL_STORE_IN', ...document })
+  for (const act of [() => page.unbundling(page.list.rows[0]!), () => page.handleDelete(page.list.rows[0]!)]) {
+    const acting = act()
+    await say(true)
+    await acting
+    expect(overlay.toast).toContain('使用，不能')
+  }
+  expect(page.list.rows).toMatchObject([{ id: BOX }])
+})
+
+test('five packages are the most; who may not change them finds no buttons, and hidden prices stay hidden', async () => {
+  const page = await openList()
+  page.list.rows = Array(5).fill(page.list.rows[0])
+  page.addInventory()
+  expect(overlay.toast).toBe('大包装商品最多5个')
+
+  storage.setJson('permissions', ['lsGoods:price'])
+  storage.setJson('info', { excludePrices: ['PURCHASE_PRICE', 'WHOLESALE_PRICE'] })
+  expect([page.mayCreate, buttons(page)]).toEqual([false, []])
+  const shownAs = Object.fromEntries(page.kind.rows.map(({ label, text }) => [label, text?.(page.list.rows[0]!, null)]))
+  expect(shownAs).toMatchObject({ 进货价: '--', 批发价2: '--', 零售价: '132.00', 配送价1: expect.stringMatching(/\d/) })
+})
