@@ -32,7 +32,7 @@ const inStock = new Map<string, readonly Goods[]>()
 function plainGoods(warehouseId: string): readonly Goods[] {
   let found = inStock.get(warehouseId)
   if (!found) {
-    const plain = goods.filter(one => one.state.key === 'NORMAL' && one.bigType === '0' && !one.noArrival)
+    const plain = goods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId && !one.noArrival)
     found = plain.filter(one => stockCount(one, warehouseId) > 20)
     inStock.set(warehouseId, found)
   }

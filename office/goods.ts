@@ -66,8 +66,9 @@ export interface Goods extends Row {
   state: Enumerated
   goodsType: Enumerated
   sellWay: Enumerated
-  /** "0" an ordinary goods; "1" a big package of another one, "2" a price level of it. */
+  /** "1" a price level of another goods; "0" any other. Documents that ask for "0" take packages too. */
   bigType: string
+  /** The goods that a big package or a price level belongs to. */
   smallGoodsId: string
   ratio: number
   hasManageStock?: boolean
@@ -260,7 +261,6 @@ const makeBox = (n: number, single: Goods): Goods => ({
   unit: '箱',
   ratio: PER_BOX,
   boxedNum: 1,
-  bigType: '1',
   smallGoodsId: single.id,
   state: goodsStates.normal,
   enableSelect: true,

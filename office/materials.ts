@@ -9,7 +9,7 @@ import { paged } from './search.ts'
 const groups = childCategories('').map(group => ({ ...group, hasChildren: false }))
 
 const pictures = goods
-  .filter(one => one.img && one.bigType === '0')
+  .filter(one => one.img && !one.smallGoodsId)
   .map((one, i) => ({
     ...{ path: one.img, name: `${one.name}${one.goodsSpec}`, size: 20_480 + i * 3_000 },
     groupId: categoryPath(one.categoryId)[0]?.id,

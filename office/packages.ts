@@ -16,8 +16,8 @@ const documentNames: Record<string, string> = {
   ...{ SL_REQUIRE_APPLY: '门店要货单', SL_DELIVERY: '配送单', SL_TRANSFER: '调拨单', SL_CHECK_LR: '盘点录入单' },
 }
 
-/** In these requests 0 is a package and 1 a price level, and the app sends no 0. */
-const kindOf = (bigType: unknown): string => (Number(bigType) === 1 ? '2' : '1')
+/** 0 is a package and 1 a price level; the app sends no 0. */
+const kindOf = (bigType: unknown): string => (Number(bigType) === 1 ? '1' : '0')
 const packsOf = (small: Goods, kind: string) =>
   allGoods().filter(one => one.smallGoodsId === small.id && one.bigType === kind)
 
@@ -26,7 +26,7 @@ const stockOf = (one: Goods): number => warehouses.reduce((sum, { id }) => sum +
 const row = (one: Goods): Row => ({
   ...{ hasSale: true, defPack: false, ladderPriceContent: '{}' },
   ...shown(recordOf(one)),
-  ...{ ratio: one.ratio, smallGoodsId: one.smallGoodsId, bigType: one.bigType === '2' ? 1 : 0 },
+  ...{ ratio: one.ratio, smallGoodsId: one.smallGoodsId, bigType: Number(one.bigType) },
 })
 
 /** What keeps a goods from becoming a package of another one. */
@@ -66,7 +66,7 @@ function checked(record: Row, desk: Desk): () => Row {
   const ratio = Number(record.ratio) || 0
   if (small.smallGoodsId) throw new Refusal(`商品【${small.name}】本身是大包装商品`)
   if (!record.name || !record.unit) throw new Refusal(record.name ? '请输入单位' : '请输入名称')
-  if (kind === '1' ? ratio <= 1 : ratio <= 0) throw new Refusal(kind === '1' ? '包含数量必须大于1' : '比例必须大于0')
+  if (kind === '0' ? ratio <= 1 : ratio <= 0) throw new Refusal(kind === '0' ? '包含数量必须大于1' : '比例必须大于0')
   if (before?.smallGoodsId !== small.id) {
     const found = before && obstacle(before, small, desk)
     if (found) throw new Refusal(found.msg)
@@ -74,7 +74,7 @@ function checked(record: Row, desk: Desk): () => Row {
   }
   const codes = codesOf(record.code)
   for (const code of codes) checkFree(code, '条码', before?.id)
-  const goodsType = kind === '1' ? small.goodsType.key : record.goodsType
+  const goodsType = kind === '0' ? small.goodsType.key : record.goodsType
   const no = numberFor({ ...record, goodsType }, goodsSettings(desk).goodsNo, before)
   return () => {
     const { ladderPriceContent = {}, bigCodes: _, isBind: __, ...sent } = record
@@ -96,7 +96,7 @@ export const packageRoutes: Routes = {
     const record = call.body as Row
     const store = checked(record, desk)
     const ordered = desk.orderedTask('save')
-    if (ordered || kindOf(record.bigType) === '2')
+    if (ordered || kindOf(record.bigType) === '1')
       return desk.begin(ordered ?? { on: 'save', polls: 1, code: 2, msg: '保存成功' }, store)
     store()
     return null
