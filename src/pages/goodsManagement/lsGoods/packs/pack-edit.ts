@@ -61,8 +61,8 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     this.settings = readSettings(settings)
     const hasSale = this.settings.bigGoodsSale
     const { name } = this.small
-    const begun = this.isNew ? { name, ladderPriceContent: {}, hasSale, ...this.fresh() } : { hasSale, ...formData }
-    this.form = flattenEnums(begun) as unknown as BigPackGoods
+    const begun = this.isNew ? { name, ladderPriceContent: {}, ...this.fresh() } : formData
+    this.form = flattenEnums({ hasSale, ...begun }) as unknown as BigPackGoods
     this.codeList = formData?.bigCodes?.map(({ code }) => code) ?? ['']
   }
   /** What a new one begins with besides the small goods' name. */

@@ -75,19 +75,27 @@ const listKind = (pack: PackKind, smallId: string): ListKind => ({
 export class PackList extends DocumentListMixin {
   /** The goods that they belong to. */
   goods: GoodsRecord | undefined
+  private readonly smallId: string
 
   constructor(
     screen: Screen,
     private readonly pack: PackKind,
   ) {
     super(screen, listKind(pack, screen.query.id ?? ''))
-    void this.initData(screen.query.id)
+    this.smallId = screen.query.id ?? ''
+    void this.initData()
   }
 
-  private async initData(id = ''): Promise<void> {
-    const address = `goods/goods/${encodeURIComponent(id)}/update`
-    const reply = id ? await reading('加载中', () => $http.get<RecordReply<GoodsRecord>>(address)) : undefined
+  private async initData(): Promise<void> {
+    if (!this.smallId || this.goods) return
+    const address = `goods/goods/${encodeURIComponent(this.smallId)}/update`
+    const reply = await reading('加载中', () => $http.get<RecordReply<GoodsRecord>>(address))
     if (reply?.success) this.goods = reply.content?.formData
+  }
+
+  override async search(): Promise<void> {
+    void this.initData()
+    await super.search()
   }
 
   override get mayCreate(): boolean {
