@@ -86,10 +86,13 @@ test('a printer is found once, and prints the tags of a document while the user 
 test('a label is laid out with a finger, printed as it stands, saved and made the default', async ({ page }) => {
   const { button, sheet } = await linkPrinter(page)
   const finger = await page.context().newCDPSession(page)
-  /** Drags what is drawn under this name. */
-  async function drag(name: string, right: number, down: number): Promise<void> {
-    const box = await page.locator('svg text', { hasText: name }).boundingBox()
-    const at = (part: number) => [{ x: box!.x + 5 + right * part, y: box!.y + 5 + down * part }]
+  /** Drags what says this, by pixels of the label: the screen shows it as large as there is room. */
+  async function drag(text: string, right: number, down: number): Promise<void> {
+    const element = page.locator('svg text', { hasText: text })
+    const box = await element.boundingBox()
+    const scale = await element.evaluate((text: SVGTextElement) => text.getScreenCTM()!.a)
+    expect(scale).toBeGreaterThan(1)
+    const at = (part: number) => [{ x: box!.x + 5 + scale * right * part, y: box!.y + 5 + scale * down * part }]
     await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(0) })
     for (const part of [0.5, 1]) {
       await finger.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(part) })
@@ -101,7 +104,7 @@ test('a label is laid out with a finger, printed as it stands, saved and made th
   await expect(page.getByText('暂无数据')).toBeVisible()
   await button('添加打印模板').click()
   await button('条码').click()
-  await drag('条码', 0, 40)
+  await drag('6901234567892', 0, 40)
   await expect(page.getByText('x:0.00mm,y:10.58mm')).toBeVisible()
   await button('条码属性').click()
   await sheet('条码设置').getByRole('radio', { name: '条码' }).click()
@@ -124,5 +127,5 @@ test('a label is laid out with a finger, printed as it stands, saved and made th
   await expect(page.getByText('设置成功')).toBeVisible()
   await expect(button('设为默认')).toHaveCount(0)
   await button('编辑').click()
-  await expect(page.locator('svg text')).toHaveText(['6901234567892', '名称'])
+  await expect(page.locator('svg text')).toHaveText(['6901234567892', '样品炸酱面180g*50'])
 })

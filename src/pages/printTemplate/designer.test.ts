@@ -3,10 +3,10 @@ import { $http } from '@/common/http'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { newElement } from '@/printing/label-template'
+import { newElement, PIXELS_PER_MM, usualPaper } from '@/printing/label-template'
 import { answer, openScreen, say, useDesk } from '@/testing/desk'
 import { LabelDesigner } from './designer'
-import { barsOf } from './drawing'
+import { barsOf, drawn } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { pageSetting, SettingEdit } from './settings'
 
@@ -37,8 +37,15 @@ test('a finger takes the first of several elements in one place, and loses none 
   page.drag({ x: 45, y: 45 })
   expect(places(page)).toEqual([
     ['name', 40, 40],
-    ['price', 0, 0],
+    ['price', 0, 16],
   ])
+  page.touch({ x: 5, y: 20 })
+  page.drag({ x: 45, y: 44 })
+  page.touch({ x: 45, y: 45 })
+  expect(page.selectItem?.type).toBe('name')
+  page.drag({ x: 45, y: 95 })
+  page.touch({ x: 45, y: 45 })
+  page.drag({ x: 5, y: 5 })
   page.touch({ x: 5, y: 5 })
   page.drag({ x: -4, y: -999 })
   expect(page.selectItem).toMatchObject({ type: 'price', x: -9, y: -5 })
@@ -48,7 +55,7 @@ test('a finger takes the first of several elements in one place, and loses none 
   page.deleteOne()
   expect([page.selectIndex, page.modules.length]).toEqual([-1, 2])
 
-  page.touch({ x: 45, y: 45 })
+  page.touch({ x: 45, y: 95 })
   page.deleteOne()
   expect(page.codeList.filter(({ hasJoin }) => hasJoin).map(({ type }) => type)).toEqual(['price'])
 })
@@ -82,14 +89,27 @@ test('a dialog takes no paper that nothing could be printed on', () => {
   expect(typed('paperGap', '21')).toBe('间隙过大，标签上没有可打印的位置')
 })
 
-test.each([
-  ['CODE_128', true],
-  ['CODE_39', true],
-  ['EAN13', true],
-  ['EAN8', false],
-  ['nonsense', false],
-])('%s shows the sample’s barcode: %s', (codeType, drawn) => {
-  expect(Boolean(barsOf({ ...newElement('code'), codeType }))).toBe(drawn)
+test.each<[string, string, number | undefined]>([
+  ['CODE_128', '1:2', 134],
+  ['CODE_128', '2:4', 268],
+  ['CODE_39', '1:2', 195],
+  ['CODE_39', '2:4', 390],
+  ['EAN13', '3:5', 285],
+  ['EAN8', '1:2', undefined],
+  ['nonsense', '1:2', undefined],
+])('%s at %s prints the sample’s barcode so many dots wide: %s', (codeType, dwh, dots) => {
+  expect(barsOf({ ...newElement('code'), codeType, dwh })?.dots).toBe(dots)
+})
+
+test('an element is drawn with the text and in the size that it is printed in', () => {
+  const element = { ...newElement('name'), scaleX: 2, scaleY: 3 }
+  const at = (dpi: number) => drawn(element, { ...usualPaper, dpi })
+  expect(at(203).text).toBe('样品炸酱面180g*50')
+  // five letters and seven half ones of 24 dots, at 8 and at 12 dots a millimetre
+  expect([at(203.2).width, at(304.8).width].map(width => width / PIXELS_PER_MM)).toEqual(
+    [51, 34].map(mm => expect.closeTo(mm)),
+  )
+  expect(at(203.2).height / PIXELS_PER_MM).toBeCloseTo(9)
 })
 
 test('a stored template is changed in its place; one that didn’t come can’t be saved over', async () => {

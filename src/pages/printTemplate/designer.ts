@@ -105,7 +105,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** An element may hang over the edge, but not leave the label: nobody could take hold of it again. */
   private within(element: LabelElement): LabelElement {
     const { width, height } = this.area
-    const { left, right, top, bottom } = boxOf({ ...element, x: 0, y: 0 })
+    const { left, right, top, bottom } = boxOf({ ...element, x: 0, y: 0 }, this.paperForm)
     const inside = (at: number, from: number, to: number, room: number) => {
       const stays = Math.min(REACH, (to - from) / 2)
       return between(Math.ceil(stays - to), at, Math.floor(room - stays - from))
@@ -121,9 +121,21 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     this.setModules(this.modules.map((other, at) => (at === this.selectIndex ? element : other)))
   }
 
+  /** How far down a new element finds room at the left, so that it doesn't cover another; 0 where there is none. */
+  private roomFor(element: LabelElement): number {
+    const boxes = this.modules.map(other => boxOf(other, this.paperForm))
+    const { right, bottom } = boxOf(element, this.paperForm)
+    const isFree = (y: number) =>
+      y + bottom <= this.area.height &&
+      boxes.every(box => box.left >= right || box.right <= 0 || box.top >= y + bottom || box.bottom <= y)
+    const below = boxes.map(box => Math.ceil(box.bottom + PIXELS_PER_MM)).sort((a, b) => a - b)
+    return [0, ...below].find(isFree) ?? 0
+  }
+
   addModules(type: string): void {
     if (this.modules.some(element => element.type === type)) return
-    this.setModules([...this.modules, { ...newElement(type), hasJoin: true }])
+    const element = { ...newElement(type), hasJoin: true }
+    this.setModules([...this.modules, { ...element, y: this.roomFor(element) }])
   }
 
   deleteOne(): void {
@@ -142,7 +154,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     let nearest = REACH
     let touched: LabelElement | undefined
     for (const element of this.modules) {
-      const far = distance(element, point)
+      const far = distance(boxOf(element, this.paperForm), point)
       if (far > nearest) continue
       nearest = far
       touched = element

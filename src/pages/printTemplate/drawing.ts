@@ -3,6 +3,7 @@ import {
   elementTitles,
   type LabelElement,
   type LabelRecord,
+  type PaperTemp,
   PIXELS_PER_MM,
   printedText,
 } from '@/printing/label-template'
@@ -24,29 +25,33 @@ export interface Point {
 
 export const isBarcode = ({ type, isCode }: LabelElement): boolean => type === 'code' && isCode
 
-/** The height of an element's letters, in the designer's pixels. */
-export const letters = ({ fontSize }: LabelElement): number => fontSize * PIXELS_PER_MM
-/** The height of its bars; they are drawn twice as wide. */
-export const barHeight = ({ bcHeight }: LabelElement): number => Number(bcHeight) * PIXELS_PER_MM
+/** The printer's letters are so many dots high, and as wide; plain ones take half the place. */
+const LETTER = 24
+const length = (text: string) => [...text].reduce((sum, letter) => sum + (letter < '\u0080' ? 0.5 : 1), 0)
 
-/** How long a text is printed, in letters: the plain ones take half the place of a Chinese one. */
-const length = (text: string) => [...text].reduce((sum, letter) => sum + (letter < '\u0100' ? 0.5 : 1), 0)
-
-/** The place that an element takes up before it is turned, with the sample's text in it. */
-export function sizeOf(element: LabelElement): { width: number; height: number } {
-  const line = letters(element)
-  if (isBarcode(element)) return { width: 2 * barHeight(element), height: barHeight(element) + line }
-  const { title, scaleX, scaleY } = element
-  const longest = Math.max(length(title), length(printedText(element, testValue.fields)), 1)
-  return { width: longest * line * scaleX, height: line * scaleY }
+/** An element as it is printed for the sample, in the designer's pixels and before it is turned: bars, and text beneath them. */
+export function drawn(element: LabelElement, { dpi }: PaperTemp) {
+  const dot = (PIXELS_PER_MM * 25.4) / Number(dpi)
+  const line = LETTER * dot
+  const isCode = isBarcode(element)
+  const text = isCode ? String(testValue.symbol) : printedText(element, testValue.fields)
+  const textWidth = length(text) * line
+  const { scaleX, scaleY } = isCode ? { scaleX: 1, scaleY: 1 } : element
+  const bars = isCode ? barsOf(element) : undefined
+  const barHeight = isCode ? Number(element.bcHeight) * PIXELS_PER_MM : 0
+  return {
+    ...{ text, textWidth, line, scaleX, scaleY, dot, bars: bars?.path, barHeight },
+    width: Math.max(textWidth * scaleX, (bars?.dots ?? 0) * dot, line),
+    height: barHeight + line * scaleY,
+  }
 }
 
 export const turnOf = (element: LabelElement): number =>
   Number((isBarcode(element) ? element.angle : element.rotation) ?? 0)
 
 /** The place that an element takes up on the label, turned about its own corner. */
-export function boxOf(element: LabelElement) {
-  const { width, height } = sizeOf(element)
+export function boxOf(element: LabelElement, paper: PaperTemp) {
+  const { width, height } = drawn(element, paper)
   const turn = (turnOf(element) * Math.PI) / 180
   const corners = [
     [0, 0],
@@ -59,24 +64,32 @@ export function boxOf(element: LabelElement) {
   return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) }
 }
 
+export type Box = ReturnType<typeof boxOf>
+
 /** How far a point is from an element; 0 on it. */
-export function distance(element: LabelElement, { x, y }: Point): number {
-  const { left, right, top, bottom } = boxOf(element)
+export function distance({ left, right, top, bottom }: Box, { x, y }: Point): number {
   return Math.hypot(Math.max(left - x, 0, x - right), Math.max(top - y, 0, y - bottom))
 }
 
-/** The bars of a code, in a box of 1 by 1. Nothing when this kind of barcode can't hold it. */
-export function barsOf({ codeType = '' }: LabelElement, code = String(testValue.symbol)): string | undefined {
-  const drawn: { encodings?: { data: string }[] } = {}
+/** The sample's bars, 1 high and as many dots wide as they are printed. Nothing when this kind of barcode can't hold it. */
+export function barsOf({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
+  const code: { encodings?: { data: string }[] } = {}
   try {
-    JsBarcode(drawn, code, { format: codeType.replace('_', ''), flat: true })
+    JsBarcode(code, String(testValue.symbol), { format: codeType.replace('_', ''), ean128: true, flat: true })
   } catch {
     return undefined
   }
-  const modules = (drawn.encodings ?? []).map(({ data }) => data).join('')
-  const bars = [...modules.matchAll(/1+/g)].map(({ 0: { length }, index = 0 }) => {
-    const width = length / modules.length
-    return `M${index / modules.length} 0h${width}v1h${-width}z`
-  })
-  return bars.join('') || undefined
+  const [narrow = 1, wide = 1] = dwh.split(':').map(Number)
+  let path = ''
+  let dots = 0
+  for (const [run] of (code.encodings ?? [])
+    .map(({ data }) => data)
+    .join('')
+    .matchAll(/1+|0+/g)) {
+    // this kind has bars of two widths; those of the others are so many narrow ones wide
+    const width = codeType === 'CODE_39' && run.length > 1 ? wide : run.length * narrow
+    if (run.startsWith('1')) path += `M${dots} 0h${width}v1h${-width}z`
+    dots += width
+  }
+  return dots > 0 ? { path, dots } : undefined
 }
