@@ -110,8 +110,9 @@ test('a label is laid out with a finger, printed as it stands, saved and made th
   await sheet('条码设置').getByRole('radio', { name: '条码' }).click()
   await button('确定').click()
   await button('名称').click()
-  await button('打印测试').click()
+  await button('打印测试').dblclick()
   await expect(page.getByText('打印完成')).toBeVisible({ timeout: 15_000 })
+  await expect(page.getByText('正在打印')).toHaveCount(0, { timeout: 15_000 })
   expect((await printed(page)).split('\r\n').slice(0, -1)).toEqual([
     ...['SIZE 74mm,42mm', 'GAP 2mm,0mm', 'DIRECTION 0', 'CLS'],
     'BARCODE 15.98,100.56,"EAN128",119.88,1,0,1,2,"6901234567892"',

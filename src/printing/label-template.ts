@@ -1,5 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import type { Numeric } from '@/common/number-format'
+import { moved } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { encode } from './gb18030'
 import { printAll } from './print-queue'
@@ -157,6 +158,8 @@ export function labelOf({ paperTemp, details }: LabelTemplate, { fields, symbol 
 
 /** Prints one label for each record, once a printer is there. */
 export async function printLabels(template: LabelTemplate, records: readonly LabelRecord[]): Promise<void> {
+  // the second half of a double tap would print all of them again
+  moved()
   const printer = await requirePrinter()
   if (printer)
     printAll(
