@@ -27,7 +27,7 @@ export interface LabelElement {
   /** The designer's pixels, from the margin's corner. */
   x: number
   y: number
-  /** The text's height on the screen, in millimetres; printers have one of their own. */
+  /** Kept for others that read templates: printers have letters of one height. */
   fontSize: number
   rotation: number
   scaleX: number
