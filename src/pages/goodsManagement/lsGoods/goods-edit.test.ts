@@ -95,6 +95,16 @@ test('one field of a stored goods changes, and nothing else of it', async () => 
   expect(JSON.parse(String(after.attachRemark))).toContainEqual({ key: '储存条件', remark: '阴凉干燥处' })
 })
 
+test('a save right after the name has the sounds of the new one', async () => {
+  const page = await open('1001')
+  page.enter(row(page, 'name'), '青柠苏打饼')
+  await Promise.all([row(page, 'name').left?.(page), page.saveGoods()])
+  expect((await desk.requests('1001/update')).at(-1)?.body).toMatchObject({
+    pinyin: 'qingningsudabing',
+    spell: 'qnsdb',
+  })
+})
+
 test('type and sell way decide what else can be entered', async () => {
   const page = await open()
   await pick(page, 'supplierName', SelectSupplier, { id: '2002', name: '联营', type: { key: 'JOINT_VENTURE' } })

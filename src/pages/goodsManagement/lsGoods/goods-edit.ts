@@ -3,7 +3,7 @@ import { money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf } from '@/common/voucher'
 import { ask, open } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
+import { masked, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { parseJson } from '@/platform/storage'
 import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
@@ -195,13 +195,19 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- name, type, supplier ----
 
+  /** The name has changed, and its sounds are not there yet. */
+  private unspelt = false
+
   /** The name's sounds, by which the goods is found. */
   async changePy(): Promise<void> {
     const { name = '' } = this.form
-    const { pinyin } = await import('pinyin-pro')
+    this.unspelt = true
+    const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
+    if (!pinyin || this.form.name !== name) return
     const sounds = (pattern: 'pinyin' | 'first') =>
       pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
-    if (this.form.name === name) this.set({ pinyin: sounds('pinyin'), spell: sounds('first') })
+    this.set({ pinyin: sounds('pinyin'), spell: sounds('first') })
+    this.unspelt = false
   }
 
   async pickCategory(): Promise<Partial<GoodsRecord> | undefined> {
@@ -365,6 +371,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.set({ supplierId: id, supplierName, sellWay: keyOf(type) })
   }
 
+  protected override async confirmSave(): Promise<void> {
+    if (this.unspelt) await masked('加载中...', () => this.changePy())
+    await super.confirmSave()
+  }
   protected override body(): Parameters {
     const { form, options, selGroup } = this
     return {
