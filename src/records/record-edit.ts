@@ -169,10 +169,15 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
   protected async confirmSave(): Promise<void> {
     const again = '上次保存没有收到结果，可能已经生成。是否再次保存?'
     if (this.unconfirmed && !(await ask(again))) return
+    const before = this.unconfirmed
+    // until the answer has come the server may hold the record, whatever becomes of the app
+    this.unconfirmed = this.isNew
     const reply = await settled(masked('加载中...', () => this.send(this.body())))
+    const taken = reply?.status === 2000 || reply?.success
+    if (taken) this.unconfirmed = false
+    else if (reply?.status !== undefined) this.unconfirmed = before
     if (this.left) return
-    this.unconfirmed = this.isNew && reply?.status === undefined
-    if (reply?.status === 2000 || reply?.success) await this.accepted(reply)
+    if (taken) await this.accepted(reply!)
     else if (reply) toast(reply.message || '保存失败', 3000)
   }
 
@@ -184,10 +189,13 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
 
   /** Waits for the task in which the server carries a save out, and leaves once that is done. */
   protected async follow(taskId: unknown, done?: string): Promise<void> {
+    // until the outcome is known the server may hold the record, whatever becomes of the app
+    this.unconfirmed = this.isNew
     this.task = new ServerTask(String(taskId))
     const { code, msg, isClose } = (await this.task.outcome(() => !this.left)) ?? {}
+    if (this.left) return
     this.task = undefined
-    this.unconfirmed = this.isNew && code !== 2 && code !== -1
+    if (code === 2 || code === -1) this.unconfirmed = false
     if (code === 2) toast(done ?? (msg || '保存成功'))
     if (code === 2 || isClose) this.leave()
   }

@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import { DateHelper } from '@/common/date-helper'
 import { currentOwner, dropDraft, listDraft } from '@/documents/drafts/drafts'
+import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import { records } from '@/platform/records'
@@ -10,8 +11,26 @@ import type { RecordEdit } from './record-edit'
 const PAUSE = 300
 
 type Fields = Record<string, unknown>
-const copy = (fields: Fields): Record<string, string | undefined> =>
+/** What fields held, as texts. */
+type Texts = Record<string, string | undefined>
+const copy = (fields: Fields): Texts =>
   Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, JSON.stringify(value)]))
+
+interface Work {
+  form: Fields
+  own: Fields
+  /** What the record held where the user has changed it. */
+  before: { form: Texts; own: Texts }
+  unconfirmed: boolean
+}
+
+const changed = (fields: Fields, before: Texts): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([field, value]) => JSON.stringify(value) !== before[field]))
+const only = (texts: Texts, fields: Fields): Texts =>
+  Object.fromEntries(Object.keys(fields).map(field => [field, texts[field]]))
+/** Whether somebody else has meanwhile changed what the user has changed, and to something else. */
+const clashes = (fields: Fields, before: Texts, now: Texts): boolean =>
+  Object.keys(changed(fields, now)).some(field => now[field] !== before[field])
 
 /**
  * Keeps what the user has entered in a record's form and not saved, for the function's list to offer again. Only what he
@@ -25,31 +44,36 @@ export function keepRecord(
 ): void {
   if (page.show || !path) return
   const owner = currentOwner()
-  const id = screen.query.draft || crypto.randomUUID?.() || `${Date.now()}-${Math.random()}`
+  const newId = () => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
+  let id = screen.query.draft || newId()
   let loaded = { form: copy({}), own: copy({}) }
   /** What was kept earlier is not on the screen yet. */
   let waits = Boolean(screen.query.draft)
   let kept = waits
   let due: ReturnType<typeof setTimeout> | undefined
 
-  const changed = (fields: Fields, before: Record<string, string | undefined>) =>
-    Object.fromEntries(Object.entries(fields).filter(([field, value]) => JSON.stringify(value) !== before[field]))
-
   async function keep(): Promise<void> {
     clearTimeout(due)
     due = undefined
     if (waits) return
     if (!page.unsaved) {
-      if (kept) await dropDraft(id)
+      if (!kept) return
       kept = false
+      await dropDraft(id)
       return
     }
     kept = true
     const { name, title, no } = page.form as { name?: string; title?: string; no?: string }
-    const work = { form: changed({ ...page.form }, loaded.form), own: changed(page.own, loaded.own) }
-    await records.write([[`${id}/`, JSON.stringify(work)]])
-    const at = new DateHelper().format('YYYY-MM-DD HH:mm')
     const { selectId: documentId, unconfirmed } = page
+    const [form, own] = [changed({ ...page.form }, loaded.form), changed(page.own, loaded.own)]
+    const before = { form: only(loaded.form, form), own: only(loaded.own, own) }
+    await records.write([[`${id}/`, JSON.stringify({ form, own, before, unconfirmed } satisfies Work)]])
+    // saved or given up in the meantime
+    if (!kept) {
+      await dropDraft(id)
+      return
+    }
+    const at = new DateHelper().format('YYYY-MM-DD HH:mm')
     listDraft({ id, owner, path, documentId, no: name || title || no || '', at, unconfirmed })
   }
   const keepSoon = () => {
@@ -58,14 +82,22 @@ export function keepRecord(
 
   async function resume(): Promise<void> {
     const stored = await records.read(`${id}/`).catch(() => new Map<string, string>())
-    const work = parseJson<{ form: Fields; own: Fields }>(stored.get(`${id}/`))
+    const work = parseJson<Work>(stored.get(`${id}/`))
     if (!work) {
       waits = false
       toast('未保存的内容已不在本机')
       return
     }
-    Object.assign(page, work.own)
-    page.set(work.form)
+    const { form, own, before, unconfirmed } = work
+    const overtaken = clashes(form, before.form, loaded.form) || clashes(own, before.own, loaded.own)
+    if (page.selectId && overtaken && !(await ask('内容已被他人修改，是否以未保存的内容继续?'))) {
+      // what was kept stays in the list
+      id = newId()
+      kept = false
+    } else {
+      Object.assign(page, own, { unconfirmed })
+      page.set(form)
+    }
     waits = false
   }
 
@@ -78,7 +110,7 @@ export function keepRecord(
         if (waits) void resume()
       },
     ),
-    watch([() => page.form, () => page.own, () => page.unsaved], keepSoon, { deep: true }),
+    watch([() => page.form, () => page.own, () => page.unsaved, () => page.unconfirmed], keepSoon, { deep: true }),
   ]
   screen.onLeave.add(() => {
     for (const stop of stops) stop()

@@ -152,6 +152,17 @@ test('a stored goods that loses its supplier gets another of its own; a save may
   expect([overlay.toast, page.readonly, page.unsaved]).toEqual(['库存未清', false, true])
 })
 
+test('while a task still makes a new goods, it may exist already', async () => {
+  const page = await open()
+  page.set({ name: '苏打饼', unit: '盒', supplierId: '2001' })
+  await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 2000, content: 'task-2' } })
+  await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1, msg: '编号用尽' } } })
+  const saving = page.saveGoods()
+  await vi.waitFor(() => expect([page.task?.id, page.unconfirmed]).toEqual(['task-2', true]))
+  await saving
+  expect([overlay.toast, page.readonly, page.unconfirmed]).toEqual(['编号用尽', false, false])
+})
+
 test('a number or barcode in the recycle bin can’t be given again', async () => {
   await desk.order('settings', { voucherType: 'goods', settings: { goodsCodeValid: 'false' } })
   const [old] = await find('100001')

@@ -1,0 +1,118 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { draftsOf } from '@/documents/drafts/drafts'
+import { back, screens } from '@/platform/navigation'
+import { type Records, records } from '@/platform/records'
+import { storage } from '@/platform/storage'
+import { openScreen, say, useDesk } from '@/testing/desk'
+import { RecordEdit, type RecordReply } from './record-edit'
+import { keepRecord } from './record-keeper'
+
+const desk = useDesk()
+const stored = new Map<string, string>()
+const write: Records['write'] = async put => {
+  for (const [key, text] of put) stored.set(key, text)
+}
+const written = vi.fn(write)
+Object.assign(records, {
+  write: written,
+  read: async prefix => new Map([...stored].filter(([key]) => key.startsWith(prefix))),
+  remove: async prefix => void stored.delete(prefix),
+} satisfies Records)
+beforeEach(() => {
+  stored.clear()
+  storage.remove('drafts')
+  written.mockClear()
+})
+// what a screen still writes after it has been left must not land in the next test
+afterEach(async () => {
+  for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
+  await new Promise(resolve => setTimeout(resolve, 20))
+})
+
+interface Goods {
+  id?: string
+  name?: string
+  unit?: string
+  goodsSpec?: string
+}
+class Edit extends RecordEdit<Goods> {
+  protected readonly path = 'goods/goods'
+  readonly tabs = []
+  protected take({ formData = {} }: RecordReply<Goods>): void {
+    this.form = { ...formData }
+  }
+}
+
+/** What the next load of the record brings. */
+const isNow = (formData: Goods) =>
+  desk.order('on', { method: 'GET', path: '1001/update', reply: { status: 2000, content: { formData } } })
+
+const path = '/pages/goodsManagement/lsGoods/add'
+async function open(id = '', draft = ''): Promise<Edit> {
+  openScreen('/pages/goodsManagement/lsGoods/index')
+  const screen = openScreen(path, { id, draft })
+  const page = new Edit(screen)
+  keepRecord(page, screen)
+  await page.getData()
+  return page
+}
+/** The unsaved work once it has been kept. */
+const draft = () => vi.waitFor(() => draftsOf(path)[0] ?? Promise.reject(new Error('nothing is kept')))
+const resume = async () => {
+  const { id, documentId } = await draft()
+  return open(documentId, id)
+}
+
+test('unsaved work is laid over what others have changed; where both have changed the same, the user decides', async () => {
+  await isNow({ name: '饼干', goodsSpec: '100g' })
+  const page = await open('1001')
+  page.set({ goodsSpec: '120g' })
+  await draft()
+
+  await isNow({ name: '苏打饼', goodsSpec: '100g' })
+  const again = await resume()
+  await vi.waitFor(() => expect(again.form).toMatchObject({ name: '苏打饼', goodsSpec: '120g' }))
+
+  await isNow({ name: '苏打饼', goodsSpec: '150g' })
+  const refused = await resume()
+  expect(await say(false)).toContain('已被他人修改')
+  expect([refused.form.goodsSpec, refused.unsaved, draftsOf(path).length]).toEqual(['150g', false, 1])
+  await isNow({ name: '苏打饼', goodsSpec: '150g' })
+  const taken = await resume()
+  await say(true)
+  await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
+})
+
+test('a first save without an answer is remembered: over a refusal, and when the app is opened again', async () => {
+  const page = await open()
+  page.set({ name: '苏打饼', unit: '盒' })
+  await desk.order('on', { method: 'POST', path: 'goods/create', drop: true })
+  await page.saveGoods()
+  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ unconfirmed: true }]))
+
+  const again = await resume()
+  await vi.waitFor(() => expect(again.form.name).toBe('苏打饼'))
+  await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 5000, message: '编号已存在' } })
+  for (const answers of [true, false]) {
+    const asked = say(answers)
+    await Promise.all([again.saveGoods(), asked])
+    expect(await asked).toContain('可能已经生成')
+  }
+  expect(await desk.requests('goods/create')).toHaveLength(4)
+})
+
+test('what is still being written when the record is saved does not come back', async () => {
+  const page = await open('1001')
+  let end = () => {}
+  written.mockImplementationOnce(async put => {
+    await new Promise<void>(resolve => (end = resolve))
+    await write(put)
+  })
+  page.set({ goodsSpec: '120g' })
+  await vi.waitFor(() => expect(written).toHaveBeenCalledOnce())
+  page.unsaved = false
+  back()
+  end()
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect([draftsOf(path), stored.size]).toEqual([[], 0])
+})
