@@ -163,6 +163,18 @@ test('while a task still makes a new goods, it may exist already', async () => {
   expect([overlay.toast, page.readonly, page.unconfirmed]).toEqual(['编号用尽', false, false])
 })
 
+test.each([
+  ['1', 'NORMAL', [true, false]],
+  [1, 'NORMAL', [false, false]],
+  [2, 'NORMAL', [false, false]],
+  [2, 'WEIGH', [true, true]],
+])('numbering %j of %s goods: typed for a new and for a stored one %j', async (auto, goodsType, typed) => {
+  await desk.order('settings', { voucherType: 'goods', settings: { goodsNo: JSON.stringify({ auto, len: 8 }) } })
+  const pages = [await open(), await open('1001')]
+  for (const page of pages) page.set({ goodsType })
+  expect(pages.map(page => row(page, 'no').type === 'ipt')).toEqual(typed)
+})
+
 test('a number or barcode in the recycle bin can’t be given again', async () => {
   await desk.order('settings', { voucherType: 'goods', settings: { goodsCodeValid: 'false' } })
   const [old] = await find('100001')

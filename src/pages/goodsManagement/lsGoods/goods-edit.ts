@@ -123,7 +123,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   // ---- number and barcodes ----
 
   get numbering() {
-    return numbering(this.settings, this.form.goodsType, Boolean(this.oldGoods.no))
+    return numbering(this.settings, this.form.goodsType, this.oldGoods)
   }
 
   override async codeValiData(at: number): Promise<void> {

@@ -85,12 +85,13 @@ export const isForeign = (sellWay = ''): boolean => ['JOINT_VENTURE', 'LEASE'].i
 const weightUnits = ['公斤', '斤', 'KG', 'kg', 'g', 'G', '千克', '市斤', '克', '500克', '500G', '500g']
 export const isWeightUnit = (unit = ''): boolean => weightUnits.includes(unit)
 
-/** How a goods gets its number: "given" by the server, "typed" by the user, or not at all. */
-export function numbering({ goodsNo = {} }: GoodsSettings, type: string | undefined, hasNumber: boolean) {
+/** How a goods gets its number: from the server, or from the user. `loaded` is the record as it came. */
+export function numbering({ goodsNo = {} }: GoodsSettings, type: string | undefined, loaded: GoodsRecord) {
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
   const [least, most] = goodsNo.weight && isScaled(type) ? [5, 5] : [1, goodsNo.len ?? 0]
-  // a number that the server has sent along is final
-  const typed = mode === '1' ? !(goodsNo.auto === 1 && hasNumber) : mode === '2' && isScaled(type)
+  // a number that the server has sent along is final, and so is that of a stored goods
+  const given = Boolean(loaded.no) && (goodsNo.auto === 1 || Boolean(loaded.id))
+  const typed = mode === '1' ? !given : mode === '2' && isScaled(type)
   return {
     shown: ['0', '1', '2'].includes(mode),
     tested: mode === '1' || (mode === '2' && isScaled(type)),
