@@ -95,6 +95,20 @@ test('one field of a stored goods changes, and nothing else of it', async () => 
   expect(JSON.parse(String(after.attachRemark))).toContainEqual({ key: '储存条件', remark: '阴凉干燥处' })
 })
 
+test('where the cloud knows nothing of a goods, what was typed stays; nothing of another goods does', async () => {
+  const page = await open()
+  const look = async (code: string) => {
+    page.searchCloundCode = code
+    await page.cloudMethod()
+    return [page.form.name, page.form.unit, page.form.price]
+  }
+  await type(page, 'price', '6')
+  await type(page, 'unit', '包')
+  expect(await look('6923450657720')).toEqual(['海盐苏打饼', '包', '6'])
+  expect(await look('6923450657713')).toEqual(['青柠气泡水', '瓶', 5.5])
+  expect(await look('6923450657720')).toEqual(['海盐苏打饼', '', ''])
+})
+
 test('a save right after the name has the sounds of the new one', async () => {
   const page = await open('1001')
   page.enter(row(page, 'name'), '青柠苏打饼')
