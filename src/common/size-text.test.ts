@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sizeText } from './size-text'
+import { formatFileSize, sizeText } from './size-text'
 
 test.each([
   [0, '0B'],
@@ -14,4 +14,13 @@ test.each([
   [undefined, ''],
 ])('%s bytes read %s', (bytes, text) => {
   expect(sizeText(bytes)).toBe(text)
+})
+
+test.each([
+  [1023, '1023B'],
+  [20480, '20.00KB'],
+  [204800, '200.00KB'],
+  [1048576, '1.00MB'],
+])('a picture of %s bytes reads %s', (size, text) => {
+  expect(formatFileSize(size)).toBe(text)
 })

@@ -11,3 +11,9 @@ export function sizeText(bytes: unknown): string {
   const [unit, factor] = units.find(([, factor]) => size >= factor / 10) ?? ['B', 1]
   return (size / factor).toFixed(2).replace('.00', '') + unit
 }
+
+/** A picture's size: its bytes, or two decimals of the largest unit that it fills. */
+export function formatFileSize(size: number): string {
+  const found = units.find(([, factor]) => size >= factor)
+  return found ? (size / found[1]).toFixed(2) + found[0] : `${size}B`
+}
