@@ -1,0 +1,31 @@
+import { expect, test, vi } from 'vitest'
+import { overlay } from '@/platform/overlay'
+import { pictures } from '@/platform/pictures'
+import { useDesk } from '@/testing/desk'
+import { MaterialLibrary, MaterialUpload } from './materials'
+
+const desk = useDesk()
+const picture = (name: string, bytes = 10) => new File([new Uint8Array(bytes)], name, { type: 'image/png' })
+
+test('pictures that arrive are filed; one that was lost or refused stays to be sent again', async () => {
+  const upload = new MaterialUpload()
+  vi.spyOn(pictures, 'chooseSeveral').mockResolvedValue([
+    picture('a.png'),
+    picture('b.png'),
+    picture('full.png', 2 ** 20),
+  ])
+  await upload.chooseImg('album')
+  expect([overlay.toast, upload.selImgs.length]).toEqual(['上传图片大小不能大于1MB', 2])
+
+  await desk.order('on', { method: 'POST', path: 'fileupload', drop: true })
+  // a second tap starts no second run
+  expect(await Promise.all([upload.confirmUpload(), upload.confirmUpload()])).toEqual([false, false])
+  expect([overlay.toast, upload.selImgs.map(({ file }) => file.name)]).toEqual(['1张图片上传失败', ['a.png']])
+  await desk.order('on', { method: 'POST', path: 'batchSave', reply: { status: 5000 } })
+  expect([await upload.confirmUpload(), overlay.toast, upload.selImgs.length]).toEqual([false, '上传失败', 1])
+  expect([await upload.confirmUpload(), overlay.toast]).toEqual([true, '上传成功'])
+
+  const { list } = new MaterialLibrary()
+  await list.reload()
+  expect(list.rows.slice(0, 3).map(({ name }) => name)).toEqual(['a.png', 'b.png', expect.stringContaining('100g')])
+})
