@@ -48,6 +48,8 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
 
   form = {} as Form
   loading: 'running' | 'done' | 'failed' = 'running'
+  /** The server has refused to show the record: it may be gone. */
+  refused = false
   /** The user has entered something that no save has taken yet. */
   unsaved = false
   /** The server still works on the save: nothing more can be changed or sent. */
@@ -97,12 +99,20 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
       this.loading = 'done'
       return
     }
+    this.refused = reply?.status !== undefined && reply.status !== 2000
     this.loading = 'failed'
     if (reply) toast((reply.status !== 2000 && reply.message) || '加载失败')
   }
 
   /** Fills the form from what has been loaded. */
   protected abstract take(content: RecordReply<Form>): void
+
+  /** Shows what was entered in a record that can't be opened any more, to be read only. */
+  showKept(form: Partial<Form>, own: Record<string, unknown>): void {
+    this.take({ formData: form as Form })
+    Object.assign(this.form, form)
+    Object.assign(this, own, { show: true, loading: 'done' })
+  }
 
   /** What the user enters besides the form, by the names of the page's fields. */
   get own(): Record<string, unknown> {

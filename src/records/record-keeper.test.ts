@@ -83,6 +83,18 @@ test('unsaved work is laid over what others have changed; where both have change
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
 })
 
+test('what was entered in a record that is gone can still be read', async () => {
+  const page = await open('1001')
+  page.set({ goodsSpec: '120g' })
+  const { id } = await draft()
+  await desk.order('on', { path: '1001/update', reply: { status: 5000, message: '商品已被删除' } })
+  const gone = await open('1001', id)
+  expect(await say(true)).toContain('仅供查看')
+  await gone.saveGoods()
+  expect([gone.form.goodsSpec, gone.readonly, draftsOf(path).length]).toEqual(['120g', true, 1])
+  expect(await desk.requests('1001/update')).toHaveLength(2)
+})
+
 test('a first save without an answer is remembered: over a refusal, and when the app is opened again', async () => {
   const page = await open()
   page.set({ name: '苏打饼', unit: '盒' })

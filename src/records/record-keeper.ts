@@ -89,6 +89,11 @@ export function keepRecord(
       return
     }
     const { form, own, before, unconfirmed } = work
+    if (page.loading === 'failed') {
+      page.showKept(form, own)
+      await ask('无法打开，未保存的内容仅供查看', { noCancel: true })
+      return
+    }
     const overtaken = clashes(form, before.form, loaded.form) || clashes(own, before.own, loaded.own)
     if (page.selectId && overtaken && !(await ask('内容已被他人修改，是否以未保存的内容继续?'))) {
       // what was kept stays in the list
@@ -105,7 +110,8 @@ export function keepRecord(
     watch(
       () => page.loading,
       loading => {
-        if (loading !== 'done') return
+        const gone = loading === 'failed' && page.refused && page.selectId !== ''
+        if (page.show || (loading !== 'done' && !gone)) return
         loaded = { form: copy({ ...page.form }), own: copy(page.own) }
         if (waits) void resume()
       },
