@@ -32,9 +32,6 @@ export class Documents {
   readonly settings = new Map<string, Row>()
   #lastId = 7000
 
-  /** What approved documents have made of the goods' prices, by the goods' id. */
-  readonly prices = new Map<unknown, Row>()
-
   /** Goods groups by their id; see ladders.ts. */
   readonly ladderGroups = new Map<string, Row>()
 

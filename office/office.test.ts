@@ -476,3 +476,17 @@ test('an application becomes a goods once, with a supplier made for it', async (
     addSupplierType: 0,
   })
 })
+
+test('pictures are kept with their sizes, and nothing else passes for one', async () => {
+  const upload = async (type: string, bytes: number) => {
+    const form = new FormData()
+    form.append('file', new Blob([new Uint8Array(bytes)], { type }), '饼干.png')
+    return (await (await fetch(`${address}fileupload/qiniu/image`, { method: 'POST', body: form })).json()) as Json
+  }
+  expect((await upload('text/plain', 9)).message).toBe('只能上传图片')
+  expect((await upload('image/png', 1_048_576)).message).toBe('图片大小不能超过1MB')
+  const { name, accessUrl: path } = (await upload('image/png', 2_048)).content
+  await client.postJson('system/sourceMaterials/batchSaveSourceMaterial', { groupId: '11', paths: [{ name, path }] })
+  const found = await client.get('system/sourceMaterials/fetchSourceMaterials', { groupId: '11', 'page.size': 1 })
+  expect(found.content.content).toEqual([{ name: '饼干.png', path, groupId: '11', size: 2_048 }])
+})

@@ -7,8 +7,6 @@ import { Refusal, type Row } from './http.ts'
 import { organisations, suppliers } from './master.ts'
 import { dayText } from './time.ts'
 
-export { adjustable }
-
 const round = (value: number) => Number(value.toFixed(2))
 
 const fields = (starts: string[]) => (field: string) => starts.some(start => field.startsWith(start))
