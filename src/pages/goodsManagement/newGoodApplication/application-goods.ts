@@ -1,4 +1,4 @@
-import { $http, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
+import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
 import { keyOf } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
@@ -77,8 +77,15 @@ export class ApplicationGoods extends GoodsEdit {
 
   // ---- barcodes ----
 
-  /** A barcode that another goods has is taken out again; one with a wrong last digit can be mended. */
+  /** The tests of the barcodes that the user has left. */
+  private tests: Promise<unknown> = Promise.resolve()
+
   override async codeValiData(at: number): Promise<void> {
+    this.tests = Promise.all([this.tests, this.testCode(at)])
+    await this.tests
+  }
+  /** A barcode that another goods has is taken out again; one with a wrong last digit can be mended. */
+  private async testCode(at: number): Promise<void> {
     const code = this.codeList[at]
     if (!code) return
     const reply = await settled($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
@@ -106,8 +113,11 @@ export class ApplicationGoods extends GoodsEdit {
   protected override refusedCode(): Refusal | undefined {
     return this.firstWrongCode(checkEAN13)
   }
+  /** A save may be tapped while a barcode is still tested: without that barcode it isn't what the user wants to save. */
   protected override async agreesToCodes(): Promise<boolean> {
-    return true
+    const { codeList } = this
+    const tested = await reading('加载中', () => this.tests.then(() => true))
+    return tested === true && this.codeList === codeList
   }
 
   // ---- saving ----

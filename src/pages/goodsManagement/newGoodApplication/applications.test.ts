@@ -184,6 +184,17 @@ test.each([
   expect([overlay.toast, page.codeList[0]]).toEqual(expected)
 })
 
+test('a save right after a barcode waits until that is tested', async () => {
+  await (await list()).press('处理', '海苔肉松卷')
+  const page = await goodsForm()
+  await desk.order('on', { path: 'validGoodsCode', reply: { status: 2000, content: true } })
+  await desk.order('on', { path: 'applyGoods/6001/update', delay: 200 })
+  page.setCode(0, '6901100000003')
+  const [, message] = await Promise.all([page.codeValiData(0), told(page)])
+  expect([message, page.codeList]).toEqual(['此条码已绑定对应商品', ['']])
+  expect((await desk.requests('goods/create')).filter(({ method }) => method === 'POST')).toEqual([])
+})
+
 test('wrong barcodes keep a goods from being saved', async () => {
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
