@@ -208,6 +208,10 @@ test('a new supplier is made once, whatever becomes of the goods', async () => {
   const { press } = await list()
   const supplierPosts = async () =>
     (await desk.requests('suppliers/create')).filter(({ method }) => method === 'POST').length
+  const refusal = { status: 4030, message: '没有供应商的查看权限' }
+  await desk.order('on', { path: 'querySupplierList', reply: refusal })
+  await press('处理', '冻干草莓')
+  expect(overlay.toast).toBe(refusal.message)
   const handling = press('处理', '冻干草莓')
   const first = await supplierForm()
   expect(first.form).toMatchObject({

@@ -1,6 +1,7 @@
 import { $http, type PagedContent, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { Enumerated } from '@/common/voucher'
+import { toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import type { Option, SupplierRow } from '@/select-model'
 import { inState } from '@/select-model/picker'
@@ -62,11 +63,15 @@ export const madeSuppliers = {
   },
 }
 
-/** The suppliers of exactly this name that goods can be bought from; nothing when the server doesn't tell. */
+/** The suppliers of exactly this name that goods can be bought from; nothing when the server doesn't tell, as the user learns. */
 export async function suppliersNamed(keyword: string): Promise<SupplierRow[] | undefined> {
   const query = { keyword, 'page.pn': 1, 'page.size': 100 }
   const address = 'base/suppliers/querySupplierList'
   const reply = await reading('加载中', () => $http.get<PagedContent<SupplierRow>>(address, query))
-  const rows = reply?.status === 2000 ? (reply.content?.content ?? []) : undefined
-  return rows?.filter(row => row.name === keyword && !inState(row, 'DISABLED', 'DJ_BUSINESS'))
+  if (reply?.status !== 2000) {
+    if (reply) toast(reply.message || '加载失败')
+    return undefined
+  }
+  const rows = reply.content?.content ?? []
+  return rows.filter(row => row.name === keyword && !inState(row, 'DISABLED', 'DJ_BUSINESS'))
 }
