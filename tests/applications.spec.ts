@@ -33,10 +33,14 @@ test('a store asks for a goods; head office makes its supplier and the goods, an
   await expect(card('海盐桃酥')).toContainText('未处理')
 
   await card('冻干草莓').getByRole('button', { name: '驳回' }).click()
-  await field('驳回').fill('已有同类商品')
+  const reason = '已有同类商品，而且进货价太高，请和供应商再谈一谈，谈好了再来申请'
+  await field('驳回').fill(reason)
   await steps.sheet('驳回原因').getByRole('button', { name: '确定' }).click()
   await steps.confirm()
-  await expect(card('冻干草莓')).toContainText('驳回原因：已有同类商品')
+  // the store reads all of it
+  await expect(card('冻干草莓')).toContainText(`驳回原因：${reason}`)
+  const isCut = (text: Element) => text.scrollWidth > text.clientWidth
+  expect(await card('冻干草莓').getByText(reason).evaluate(isCut)).toBe(false)
 
   // the supplier is made, and the goods isn't: the next try goes on with him
   await card('海盐桃酥').getByRole('button', { name: '处理' }).click()

@@ -20,6 +20,8 @@ export interface CardRow {
   strong?: boolean
   /** Two such lines share one. */
   half?: boolean
+  /** To be read to its end, on as many lines as that takes. */
+  whole?: boolean
   shown?: (row: DocumentRow) => boolean
 }
 

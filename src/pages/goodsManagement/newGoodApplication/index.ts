@@ -53,7 +53,7 @@ export default {
       text: row =>
         `${row.categoryName ?? ''}　${amountFormat(row.purchasePrice, 'PURCHASE_PRICE')}/${money(row.price)}`,
     },
-    { label: '驳回原因', text: row => row.rejectReason, shown: inState('FAIL') },
+    { label: '驳回原因', text: row => row.rejectReason, whole: true, shown: inState('FAIL') },
     { label: '制单', text: row => `${row.operatorName ?? ''} / ${row.createAt ?? ''}` },
     {
       label: '处理',
