@@ -254,6 +254,20 @@ test('a new supplier is made once, whatever becomes of the goods', async () => {
   expect((await goodsForm()).form).toMatchObject({ supplierName: '新农低糖酸奶块厂', sellWay: 'LEASE' })
 })
 
+test('a supplier that gets another name after a lost save is not made a second time', async () => {
+  const handling = (await list()).press('处理', '冻干草莓')
+  const page = await supplierForm()
+  page.set({ areaId: '601' })
+  await desk.order('on', { method: 'POST', path: 'suppliers/create', drop: true })
+  await page.saveGoods()
+  page.set({ name: '草莓合作社' })
+  const asked = say(true)
+  await page.saveGoods()
+  expect(await asked).toBe('供应商“新农冻干草莓厂”已存在，是否使用该供应商?')
+  await handling
+  expect((await goodsForm()).form.supplierName).toBe('新农冻干草莓厂')
+})
+
 test('an application that somebody else has decided on makes neither supplier nor goods', async () => {
   const { page, press, find } = await list()
   const reject = (name: string) => $http.get('goods/applyGoods/reject', { ids: find(name).id, rejectReason: '有了' })

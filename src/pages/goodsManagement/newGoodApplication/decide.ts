@@ -8,7 +8,7 @@ import { masked, toast } from '@/platform/overlay'
 import { APPLICATIONS, type Application, isDecided, loadApplication } from './applications'
 import RejectReason from './rejectReason.vue'
 import SupplierAdd from './supplierAdd.vue'
-import { type ChosenSupplier, chosen, madeSuppliers, suppliersNamed } from './suppliers'
+import { agreesToExisting, type ChosenSupplier, chosen, madeSuppliers, suppliersNamed } from './suppliers'
 
 /** The supplier that an application asks for. An earlier try may have made it; only then there is no need for another. */
 async function newSupplier(application: Application): Promise<ChosenSupplier | undefined> {
@@ -19,7 +19,7 @@ async function newSupplier(application: Application): Promise<ChosenSupplier | u
   const own = rows.find(({ id }) => id === made?.id)
   if (own) return chosen(own)
   const [same] = rows
-  if (same && (await ask(`供应商“${name}”已存在，是否使用该供应商?`))) return chosen(same)
+  if (same && (await agreesToExisting(same.name))) return chosen(same)
   return open(SupplierAdd, { application })
 }
 

@@ -8,6 +8,7 @@ import { type Application, isDecided, loadApplication } from './applications'
 import { supplierTabs } from './supplier-rows'
 import {
   type Area,
+  agreesToExisting,
   type ChosenSupplier,
   chosen,
   madeSuppliers,
@@ -86,14 +87,16 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
     return now !== undefined && !isDecided(now)
   }
 
-  /** A save without an answer may have made the supplier: then it is taken as it is. */
+  /** A save without an answer may have made the supplier: then it is taken as it is, unless it was to get another name. */
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
     if (this.unconfirmed) {
-      const rows = await suppliersNamed(name)
+      const sent = madeSuppliers.all[this.application.id ?? '']?.name ?? name
+      const rows = await suppliersNamed(sent)
       if (!rows) return
-      if (rows[0]) {
-        this.done(chosen(rows[0]))
+      const [made] = rows
+      if (made && (sent === name || (await agreesToExisting(sent)))) {
+        this.done(chosen(made))
         return
       }
       this.unconfirmed = false

@@ -1,6 +1,7 @@
 import { $http, type PagedContent, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { Enumerated } from '@/common/voucher'
+import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import type { Option, SupplierRow } from '@/select-model'
@@ -75,3 +76,5 @@ export async function suppliersNamed(keyword: string): Promise<SupplierRow[] | u
   const rows = reply.content?.content ?? []
   return rows.filter(row => row.name === keyword && !inState(row, 'DISABLED', 'DJ_BUSINESS'))
 }
+
+export const agreesToExisting = (name: string): Promise<boolean> => ask(`供应商“${name}”已存在，是否使用该供应商?`)
