@@ -11,7 +11,7 @@ import { GoodsEdit } from '../lsGoods/goods-edit'
 import { followType, type GoodsRecord, isForeign } from '../lsGoods/goods-record'
 import { uploadPicture } from '../upload-picture'
 import { type Application, isDecided, loadApplication } from './applications'
-import { madeSuppliers, textOf } from './suppliers'
+import { askedSuppliers, textOf } from './suppliers'
 
 const MOST_BYTES = 500 * 1024 + 511
 
@@ -137,6 +137,6 @@ export class ApplicationGoods extends GoodsEdit {
   }
   protected override async accepted(reply: ResponseEnvelope): Promise<void> {
     await super.accepted(reply)
-    if (this.left) madeSuppliers.keep(this.application.id ?? '', undefined)
+    if (this.left) askedSuppliers.drop(this.application)
   }
 }

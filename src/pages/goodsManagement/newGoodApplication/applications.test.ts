@@ -254,6 +254,25 @@ test('a new supplier is made once, whatever becomes of the goods', async () => {
   expect((await goodsForm()).form).toMatchObject({ supplierName: '新农低糖酸奶块厂', sellWay: 'LEASE' })
 })
 
+test('what was entered of a supplier outlives the app, until its user gives it up', async () => {
+  const { press } = await list()
+  const again = async () => {
+    const handling = press('处理', '冻干草莓')
+    const page = await supplierForm()
+    return { page, handling, shown: [page.form.bankNo, page.form.areaName, page.unsaved] }
+  }
+  const { page, handling } = await again()
+  page.enter(row(page, 'bankNo'), '6222020200112233445')
+  page.set({ areaId: '601', areaName: '城北' })
+  // the app is closed: nobody is asked
+  ;(await shown(SupplierAdd)).end()
+  await handling
+  const kept = await again()
+  expect(kept.shown).toEqual(['6222020200112233445', '城北', true])
+  await Promise.all([kept.page.goBack(), say(true), kept.handling])
+  expect((await again()).shown).toEqual([undefined, undefined, false])
+})
+
 test('a supplier that gets another name after a lost save is not made a second time', async () => {
   const handling = (await list()).press('处理', '冻干草莓')
   const page = await supplierForm()

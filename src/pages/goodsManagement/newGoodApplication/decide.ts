@@ -8,15 +8,15 @@ import { masked, toast } from '@/platform/overlay'
 import { APPLICATIONS, type Application, isDecided, loadApplication } from './applications'
 import RejectReason from './rejectReason.vue'
 import SupplierAdd from './supplierAdd.vue'
-import { agreesToExisting, type ChosenSupplier, chosen, madeSuppliers, suppliersNamed } from './suppliers'
+import { agreesToExisting, askedSuppliers, type ChosenSupplier, chosen, suppliersNamed } from './suppliers'
 
 /** The supplier that an application asks for. An earlier try may have made it; only then there is no need for another. */
 async function newSupplier(application: Application): Promise<ChosenSupplier | undefined> {
-  const made = madeSuppliers.all[application.id ?? '']
-  const name = made?.name ?? application.supplierName
+  const made = askedSuppliers.of(application)
+  const name = made.name ?? application.supplierName
   const rows = name ? await suppliersNamed(name) : []
   if (!rows) return undefined
-  const own = rows.find(({ id }) => id === made?.id)
+  const own = rows.find(({ id }) => id === made.id)
   if (own) return chosen(own)
   const [same] = rows
   if (same && (await agreesToExisting(same.name))) return chosen(same)

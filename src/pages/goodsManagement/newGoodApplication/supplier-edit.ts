@@ -9,9 +9,9 @@ import { supplierTabs } from './supplier-rows'
 import {
   type Area,
   agreesToExisting,
+  askedSuppliers,
   type ChosenSupplier,
   chosen,
-  madeSuppliers,
   priceBases,
   type SupplierForm,
   sharesSales,
@@ -57,6 +57,15 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
     form.typeText = textOf(types, form.type)
     form.stateText = textOf(states, form.state)
     this.form = form
+    const { typed } = askedSuppliers.of(this.application)
+    if (typed) super.set(typed)
+  }
+
+  /** What is entered outlives the app: the next look at the application goes on with it. */
+  override set(fields: Partial<SupplierForm>): void {
+    super.set(fields)
+    const { typed } = askedSuppliers.of(this.application)
+    askedSuppliers.keep(this.application, { typed: { ...typed, ...fields } })
   }
 
   // ---- choices ----
@@ -91,7 +100,7 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
     if (this.unconfirmed) {
-      const sent = madeSuppliers.all[this.application.id ?? '']?.name ?? name
+      const sent = askedSuppliers.of(this.application).name ?? name
       const rows = await suppliersNamed(sent)
       if (!rows) return
       const [made] = rows
@@ -101,7 +110,7 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
       }
       this.unconfirmed = false
     }
-    madeSuppliers.keep(this.application.id ?? '', { name })
+    askedSuppliers.keep(this.application, { name })
     await super.confirmSave()
   }
 
@@ -121,11 +130,12 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
 
   private done(supplier: ChosenSupplier): void {
     const { supplierId: id, supplierName: name = '' } = supplier
-    madeSuppliers.keep(this.application.id ?? '', { id, name })
+    askedSuppliers.keep(this.application, { id, name, typed: undefined })
     this.end(supplier)
   }
 
   protected override leave(): void {
+    askedSuppliers.keep(this.application, { typed: undefined })
     this.end()
   }
 }

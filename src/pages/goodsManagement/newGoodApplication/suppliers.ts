@@ -1,6 +1,7 @@
 import { $http, type PagedContent, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { Enumerated } from '@/common/voucher'
+import { currentOwner } from '@/documents/drafts/drafts'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -44,23 +45,29 @@ export const chosen = ({ id, name, type }: SupplierRow): ChosenSupplier => ({
   supplierType: type,
 })
 
-interface MadeSupplier {
+interface AskedSupplier {
   /** Missing as long as the server hasn't said that the supplier exists. */
   id?: string
-  name: string
+  /** The name that it was sent with. */
+  name?: string
+  /** What was entered of it and no save has taken. */
+  typed?: Partial<SupplierForm>
 }
 const KEY = 'applicationSuppliers'
+const all = () => storage.getJson<Record<string, AskedSupplier>>(KEY) ?? {}
+const place = ({ id }: Application) => `${currentOwner()}/${id}`
 
 /**
- * The suppliers that were made for applications whose goods doesn't exist yet, by the applications' ids: the applications
- * themselves know nothing of them.
+ * What has become of the suppliers that applications ask for, as long as their goods don't exist: the applications
+ * themselves know nothing of it. It belongs to the user who typed it.
  */
-export const madeSuppliers = {
-  get all(): Record<string, MadeSupplier | undefined> {
-    return storage.getJson(KEY) ?? {}
+export const askedSuppliers = {
+  of: (application: Application): AskedSupplier => all()[place(application)] ?? {},
+  keep(application: Application, changed: AskedSupplier): void {
+    storage.setJson(KEY, { ...all(), [place(application)]: { ...this.of(application), ...changed } })
   },
-  keep(applicationId: string, supplier: MadeSupplier | undefined): void {
-    storage.setJson(KEY, { ...this.all, [applicationId]: supplier })
+  drop(application: Application): void {
+    storage.setJson(KEY, { ...all(), [place(application)]: undefined })
   },
 }
 
