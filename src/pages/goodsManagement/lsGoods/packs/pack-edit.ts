@@ -122,10 +122,6 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   protected override send(body: Parameters): Promise<ResponseEnvelope> {
     return $http.postJSON('goods/goods/saveBigGoods', body)
   }
-  protected override async accepted(reply: ResponseEnvelope): Promise<void> {
-    if (reply.content && typeof reply.content !== 'object') await this.follow(reply.content)
-    else await super.accepted(reply)
-  }
 }
 
 /** What the server says of a goods that is to become a package. */
@@ -260,5 +256,11 @@ export class LevelEdit extends PackEdit {
     const query = { goodsId: this.form.id }
     const reply = await reading('加载中', () => $http.get('goods/goods/getGoodsHasStockCount', query))
     return toNumber(reply?.content)
+  }
+
+  /** A level is stored by a task of the server, a package at once. */
+  protected override async accepted(reply: ResponseEnvelope): Promise<void> {
+    if (reply.content) await this.follow(reply.content)
+    else await super.accepted(reply)
   }
 }

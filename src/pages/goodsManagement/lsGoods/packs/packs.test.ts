@@ -85,6 +85,12 @@ test('a new package takes name, specification and prices from its small goods, a
   expect(body).toMatchObject({ smallGoodsId: COOKIE, code: codes, bigCodes: codes, ladderPriceContent: {} })
   expect('bigType' in body).toBe(false)
   expect(await find(page.codeList[0]!)).toMatchObject([{ unit: '箱', ratio: 3, salePrice: 9.9 }])
+
+  // whatever comes with the answer, a package is stored by then
+  const other = await open(PackageEdit)
+  other.set({ name: '一筐', unit: '筐', ratio: '6' })
+  await desk.order('on', { path: 'saveBigGoods', reply: { content: '90001' }, merge: true })
+  expect([await told(other), other.unsaved]).toEqual(['保存成功', false])
 })
 
 test('typed prices fill those that are missing, and warn of one above the retail price', async () => {
