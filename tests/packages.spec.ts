@@ -32,8 +32,8 @@ test('a box is made, and received by its own barcode', async ({ page }) => {
   const code = await field('条码').inputValue()
   // the words are tapped, not the arrow at the row's other end
   await page.locator('[data-field=codeList]').click({ position: { x: 30, y: 20 } })
-  await expect(field('条码2')).toBeVisible()
-  await field('条码2').fill('4006381333931')
+  await expect(field('条码2')).toBeFocused()
+  await page.keyboard.type('4006381333931')
   await save()
   await expect(card('（箱）')).toContainText(`${code},4006381333931`)
   await expect(card('（箱）')).toContainText('6盒/箱')

@@ -20,8 +20,13 @@ export abstract class BarcodeEdit<Form extends object> extends RecordEdit<Form> 
     this.unsaved = true
   }
   addCode(): void {
-    if (this.codeList.length >= MOST_BARCODES) toast(this.tooMany)
-    else this.codeList = [...this.codeList, '']
+    if (this.codeList.length >= MOST_BARCODES) {
+      toast(this.tooMany)
+      return
+    }
+    this.codeList = [...this.codeList, '']
+    // its row may lie beneath the screen's edge, and is ready for a scanner
+    this.pointed = barcodeField(this.codeList.length - 1)
   }
   deleteCode(at: number): void {
     this.codeList = this.codeList.filter((_, place) => place !== at)
