@@ -50,11 +50,11 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
       isNew ? { rows: [] } : fetchPacks(kind, smallId),
     ])
     const { formData: small, settings } = reply.content ?? {}
-    if (reply.status !== 2000 || !small) return { message: reply.message }
+    if (reply.status !== 2000 || !small) return { status: reply.status, message: reply.message }
     if ('failure' in packs) return { message: packs.failure }
     this.small = { ...small, goodsType: keyOf(small.goodsType), sellWay: keyOf(small.sellWay) }
     const formData = isNew ? ({} as BigPackGoods) : packs.rows.find(({ id }) => String(id) === this.selectId)
-    return { status: 2000, content: { formData, settings } }
+    return formData ? { status: 2000, content: { formData, settings } } : { status: 404, message: '未查询到商品' }
   }
 
   protected take({ formData, settings }: RecordReply<BigPackGoods>): void {

@@ -214,10 +214,24 @@ test('a price level begins with the small goods’ prices; a stored one keeps it
   const [level] = await stored(priceLevels, smallId)
   const again = await open(LevelEdit, smallId, level!.id)
   expect([again.form.name, again.form.price]).toEqual(['二级果', 4.5])
-  again.set({ name: '次果' })
-  await again.saveGoods()
+  again.set({ name: '次果', isBind: true })
+  const bound = again.saveGoods()
+  expect((await answer(AlertBigMsg, true)).bigCount).toBeGreaterThan(0)
+  await bound
   expect(await stored(priceLevels, smallId)).toMatchObject([{ name: '次果', price: 4.5 }])
   expect(await stored(packages, smallId)).toEqual([])
+})
+
+test('of a package that is gone, what was entered can still be read', async () => {
+  const page = new PackageEdit(openScreen(`${folder}/bigGoods/bigGoods`, { smallId: COOKIE, id: '9999' }), packages)
+  await page.getData()
+  expect([page.loading, page.refused, overlay.toast]).toEqual(['failed', true, '未查询到商品'])
+  page.showKept({ ratio: '5' }, { codeList: ['4006381333931'] })
+  expect([page.form.ratio, row(page, 'code1').value?.(page as never), page.readonly]).toEqual([
+    '5',
+    '4006381333931',
+    true,
+  ])
 })
 
 async function openList(kind = packages, id = BISCUIT) {
