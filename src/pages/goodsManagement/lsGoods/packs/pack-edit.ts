@@ -160,9 +160,9 @@ export class PackageEdit extends PackEdit {
     this.set(this.spec)
   }
 
-  /** The prices of a goods that has a number are changed by documents. */
+  /** The prices of a goods that is there already are changed by documents. */
   override get isChangePrice(): boolean {
-    return Boolean(this.form.no)
+    return Boolean(this.form.id)
   }
   changeDeliveryPrice(): void {
     this.set(fromPurchase(this.form))

@@ -102,6 +102,11 @@ test('typed prices fill those that are missing, and warn of one above the retail
   await type(page, 'wxPrice', '12')
   expect([overlay.toast, page.form.wxPrice]).toEqual(['检测到大包装的商城零售价大于零售价,建议小于零售价！', '12'])
 
+  // who types the number first still has the prices to type
+  const numbered = await open(PackageEdit, await weighed())
+  await type(numbered, 'no', '20009')
+  expect(isOpen(numbered, 'price')).toBe(true)
+
   const level = await open(LevelEdit)
   await type(level, 'price', '10')
   await type(level, 'vipPrice', '12')
