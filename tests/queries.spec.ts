@@ -77,3 +77,33 @@ test('scans show all that is known of a goods; a picker keeps what is typed into
   await expect(name).toContainText('100005')
   await expect(page.getByRole('article').first()).toContainText('解放路店')
 })
+
+test('many barcodes and large amounts stay readable on a small phone', async ({ page, office }) => {
+  await page.setViewportSize({ width: 360, height: 640 })
+  await signIn(page)
+  const code = '6901100000027,6901100000110,6901100000127,6901100000134'
+  const content = { goods: { code } }
+  await office('on', { path: 'getGoodsDetail', merge: true, reply: { content } })
+  const count = 1234567.89
+  await office('on', {
+    path: 'getGoodsStockInfo',
+    reply: { status: 2000, content: [{ merchantName: '店', dhCount: count }] },
+  })
+  await page.getByRole('button', { name: '商品详情' }).last().click()
+  await page.keyboard.type('100003')
+  await page.keyboard.press('Enter')
+  await page.getByRole('tab', { name: '库存信息' }).click()
+  await page.getByRole('button', { name: /^店/ }).click()
+
+  const figure = page.getByText('1234567.89')
+  await expect(figure).toBeVisible()
+  expect(
+    await figure.evaluate(({ firstChild }) => {
+      const range = document.createRange()
+      range.selectNode(firstChild!)
+      return range.getClientRects().length
+    }),
+  ).toBe(1)
+  const hidden = await page.getByText(code).evaluate(text => text.closest('.body')!.scrollWidth - innerWidth)
+  expect(hidden).toBe(0)
+})

@@ -35,10 +35,10 @@ test('a code shows its goods; one that nothing has empties the screen, and a ref
   expect([page.goods, page.list]).toEqual([undefined, undefined])
 })
 
-test('a lost answer leaves the goods that was shown, and the code for another try', async () => {
+test.each([LOOKUP, DETAIL])('a lost answer leaves the goods shown, and the code for another try: %s', async path => {
   const page = new GoodsDetail()
   await page.find(BISCUIT)
-  await desk.order('on', { path: LOOKUP, drop: true })
+  await desk.order('on', { path, drop: true })
   expect(await page.find('100001')).toBe(false)
   expect(page.goods?.code).toBe(BISCUIT)
 })

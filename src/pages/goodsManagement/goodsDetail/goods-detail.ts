@@ -66,8 +66,11 @@ export class GoodsDetail extends Behaviour {
       this.goods = undefined
       this.lists = []
       toast('暂无此商品')
-    } else if (await this.show(row.id)) toastSuccess(reply?.message, 1000)
-    return true
+      return true
+    }
+    const shown = await this.show(row.id)
+    if (shown) toastSuccess(reply?.message, 1000)
+    return shown !== undefined
   }
 
   async choose(): Promise<void> {
@@ -75,14 +78,15 @@ export class GoodsDetail extends Behaviour {
     if (row) await this.show(row.id)
   }
 
-  /** What is shown stays until the next goods has come. */
-  private async show(goodsId: string): Promise<boolean> {
+  /** What is shown stays until the next goods has come; nothing is answered when its reply was lost. */
+  private async show(goodsId: string): Promise<boolean | undefined> {
     const mine = ++this.asked
     const reply = await reading(WAIT, () => $http.get<Detail>(views[0]!.path, { goodsId }))
     if (mine !== this.asked) return false
-    const { goods, extendList } = reply?.content ?? {}
+    if (!reply) return undefined
+    const { goods, extendList } = reply.content ?? {}
     if (!succeeded(reply) || !goods) {
-      if (reply) toast((!succeeded(reply) && reply.message) || '请求失败')
+      toast((!succeeded(reply) && reply.message) || '请求失败')
       return false
     }
     this.goods = goods
