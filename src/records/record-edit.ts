@@ -183,7 +183,8 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
     // until the answer has come the server may hold the record, whatever becomes of the app
     this.unconfirmed = this.isNew
     const reply = await settled(masked('加载中...', () => this.send(this.body())))
-    const taken = reply?.status === 2000 || reply?.success
+    // a refusal too can have the status of an answer that has come
+    const taken = reply?.success ?? reply?.status === 2000
     if (taken) this.unconfirmed = false
     else if (reply?.status !== undefined) this.unconfirmed = before
     if (this.left) return

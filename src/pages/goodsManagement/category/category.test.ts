@@ -147,6 +147,8 @@ test('a stored category keeps its number and what the form does not show; it is 
   page.set({ name: '食品酒水', hasPoint: false, state: 'DISABLED' })
   await desk.order('on', { method: 'PUT', path: PATH, refuse: true })
   expect([await save(page), page.unsaved]).toEqual(['请求失败', true])
+  await desk.order('on', { method: 'PUT', path: PATH, reply: { status: 2000, success: false, message: '名称重复' } })
+  expect([await save(page), page.unsaved]).toEqual(['名称重复', true])
   expect(await save(page)).toBe('保存成功')
   const { body } = (await sent()).at(-1)!
   expect(body).toMatchObject({ no: '11', name: '食品酒水', parentId: '12', shelfCode: 'A7', state: 'DISABLED' })
