@@ -58,7 +58,15 @@ test('scans show all that is known of a goods; a picker keeps what is typed into
   await page.getByRole('button', { name: /^人民路店/ }).click()
   await expect(text('零售价：')).toBeVisible()
 
-  await page.getByRole('tab', { name: '库存信息' }).click()
+  // the next view opens beneath the tabs, wherever the last one was left
+  const stock = page.getByRole('tab', { name: '库存信息' })
+  await page.getByRole('article').last().scrollIntoViewIfNeeded()
+  const top = (await stock.boundingBox())!.y
+  await stock.click()
+  await expect(page.getByRole('article').first()).toContainText('门店仓')
+  expect((await stock.boundingBox())!.y).toBeCloseTo(top, -1)
+  await expect(page.getByRole('article').first()).toBeInViewport({ ratio: 1 })
+
   await button('请选择机构门店').click()
   const search = sheet('选择机构').getByRole('searchbox')
   await search.click()
