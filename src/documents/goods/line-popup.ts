@@ -1,3 +1,4 @@
+import { toRaw } from 'vue'
 import { Behaviour } from '@/common/behaviour'
 import { amountFormat, countFormat, HIDDEN, priceFormat, toNumber } from '@/common/number-format'
 import { hidesPrice, type PriceKind } from '@/common/session'
@@ -217,20 +218,19 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   /** The finished line, once its owner has taken it; nothing while the popup stays open. */
   private async enter(): Promise<GoodsLine | undefined> {
     if (this.ending) return undefined
-    this.restore()
-    this.settle()
-    this.pressed = false
-    const refusal = this.refusal()
-    if (refusal) {
-      toast(refusal)
-      return undefined
-    }
+    // the popup is about to go: drawing once more what its figures come to would only hold the line up
+    const unseen = toRaw(this)
+    unseen.restore()
+    unseen.settle()
+    unseen.pressed = false
+    const refusal = unseen.refusal()
+    const line = { ...unseen.goodMsg }
+    if (refusal) toast(refusal)
     this.ending = true
     try {
-      const line = { ...this.goodMsg }
-      if (!(await this.page.confirmEdit(line, this.operation.index))) return undefined
-      this.focusKey = ''
-      return line
+      if (!refusal && (await this.page.confirmEdit(line, this.operation.index))) return line
+      this.goodMsg = { ...line }
+      return undefined
     } finally {
       this.ending = false
     }
