@@ -146,7 +146,7 @@ export class PackageEdit extends PackEdit {
     return { typed: isNew && mode !== '0' && (mode !== '2' || isScaled(small.goodsType)), most: 50 }
   }
 
-  /** The specification follows from the quantity and both units: 12瓶/箱. */
+  /** What a package holds, said in both units: 12瓶/箱. */
   private get spec(): Partial<BigPackGoods> {
     const { ratio, unit } = this.form
     return ratio && unit ? { goodsSpec: `${ratio}${this.small.unit ?? ''}/${unit}` } : {}
