@@ -33,7 +33,7 @@ for (const { menuItem, word, total } of collections) {
     await document.sheet('选择配送中心').getByText('城北配送中心').click()
     await document.type('3')
     await document.enter()
-    await expect(page.getByText('城北配送中心')).toBeVisible()
+    await expect(document.text('城北配送中心')).toBeVisible()
     await expect(page.getByText(`${total}：100.00`)).toBeVisible()
 
     await document.save()

@@ -35,8 +35,9 @@ function watchFrames() {
   Response.prototype.text = timed(text)
 }
 
-const popupOpen = () => document.querySelector('[data-key=enter]') !== null
-const popupClosed = () => document.querySelector('[data-key=enter]') === null
+// what has closed may stay, out of sight
+const popupOpen = () => document.querySelector('[data-key=enter]')?.closest('.rests') === null
+const popupClosed = () => document.querySelector('[data-key=enter]')?.closest('.rests') !== null
 
 async function openDocument(page) {
   await page.getByRole('button', { name: '编辑' }).first().click()

@@ -1,4 +1,4 @@
-import { type Component, type InjectionKey, inject, markRaw, shallowReactive } from 'vue'
+import { type Component, type InjectionKey, inject, markRaw, shallowReactive, shallowRef } from 'vue'
 import { currentScreen } from './navigation'
 import QuestionDialog from './QuestionDialog.vue'
 
@@ -8,6 +8,8 @@ import QuestionDialog from './QuestionDialog.vue'
  */
 export interface Dialog {
   readonly id: number
+  /** Names the elements that show it. */
+  readonly host: number
   readonly component: Component
   readonly props: Record<string, unknown>
   /** What the back key does instead of closing it. */
@@ -17,31 +19,53 @@ export interface Dialog {
 
 export const dialogs = shallowReactive<Dialog[]>([])
 
+/**
+ * The last dialog of a component with the option `stays`, after its end. Its elements stay out of sight until the next
+ * one shows its props in them, or its screen goes: building a line's popup anew would hold up every scan. Such a
+ * component begins when its props change, not when it is made.
+ */
+export const resting = shallowRef<Dialog>()
+
 type PropsOf<C> = C extends new (...args: never[]) => { $props: infer P } ? P : Record<string, unknown>
 type AnswerOf<C> = PropsOf<C> extends { onSuccess?: (answer: infer A, ...rest: never[]) => unknown } ? A : unknown
 type GivenProps<C> = Omit<PropsOf<C>, 'onSuccess' | 'onClose' | 'key' | 'ref' | `onVnode${string}`>
 
 let nextId = 1
 
+function forget(): void {
+  resting.value = undefined
+}
+
 export function openDialog<C extends Component>(component: C, props: GivenProps<C>) {
   let end!: (answer?: AnswerOf<C>) => void
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => {
+    const id = nextId++
+    const again = resting.value?.component === component ? resting.value : undefined
     const dialog: Dialog = {
-      id: nextId++,
+      id,
+      host: again?.host ?? id,
       component: markRaw(component),
       props,
       end(answer) {
         const at = dialogs.indexOf(dialog)
         if (at >= 0) dialogs.splice(at, 1)
         screen?.onLeave.delete(leave)
+        if (at >= 0 && 'stays' in component) {
+          resting.value = dialog
+          screen?.onLeave.add(forget)
+        }
         resolve(answer as AnswerOf<C> | undefined)
       },
     }
     // a dialog goes with the screen it was opened over
     const screen = currentScreen()
-    const leave = () => dialog.end()
+    const leave = () => {
+      dialog.end()
+      forget()
+    }
     screen?.onLeave.add(leave)
     end = dialog.end
+    if (again) forget()
     dialogs.push(dialog)
   })
   return { answer, close: () => end() }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pressBack } from './back-key'
-import { ask, dialogs, open } from './dialogs'
+import { ask, dialogs, open, resting } from './dialogs'
 import { back, currentScreen, push, redirect, relaunch, screens, setUpNavigation } from './navigation'
 import { masked, overlay, showMask } from './overlay'
 
@@ -81,6 +81,22 @@ test('dialogs and masks go with the screens they lie over', async () => {
   expect(await answer).toBeUndefined()
   expect([dialogs.length, overlay.masks.length]).toEqual([0, 0])
   end()
+})
+
+test('what a staying dialog was drawn with serves the next one, one at a time, until the screen goes', async () => {
+  const popup = { stays: true }
+  await push('/list')
+  void open(popup, {})
+  pressBack()
+  const host = resting.value?.host
+  void open(popup, {})
+  void open(popup, {})
+  expect([dialogs.map(dialog => dialog.host === host), resting.value]).toEqual([[true, false], undefined])
+  pressBack()
+  pressBack()
+  expect([dialogs.length, resting.value?.host]).toEqual([0, host])
+  back()
+  expect(resting.value).toBeUndefined()
 })
 
 test('the screen stays blocked until the last of several works has ended', async () => {
