@@ -21,6 +21,9 @@ export async function requestPage<Row>(path: string, query: Parameters): Promise
 /** The rows of a reply that may as well be missing. */
 export const rowsOf = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in reply ? reply.rows : [])
 
+/** So many pages come back at once. */
+const MOST_PAGES = 5
+
 /**
  * A list that the server gives page by page. One page is on its way at a time; a page number counts once its page has
  * arrived, and pages of an earlier search are dropped. The rows of the last search stay until those of the next come.
@@ -33,6 +36,8 @@ export class PagedList<Row> extends Behaviour {
   status: PagingStatus = 'loadmore'
   /** Why the last page didn't come. */
   failure = ''
+  /** The last reload was for what had changed in these rows: the user stays where he was among them. */
+  stays = false
   private page = 0
   private search = 0
 
@@ -49,12 +54,14 @@ export class PagedList<Row> extends Behaviour {
     return this.rows.length === 0 && this.status === 'nomore'
   }
 
-  /** Asks for the first page anew. */
-  async reload(): Promise<void> {
+  /** Asks for the first page anew; with `stays` for all the pages that are there. */
+  async reload(stays = false): Promise<void> {
+    const pages = stays ? Math.min(Math.max(this.page, 1), MOST_PAGES) : 1
+    this.stays = stays
     this.search++
     this.page = 0
     const { search } = this
-    await reading(this.maskText, () => this.load())
+    await reading(this.maskText, () => this.load(pages))
     if (search !== this.search || this.status !== 'loading') return
     // the user has given it up
     this.search++
@@ -67,11 +74,11 @@ export class PagedList<Row> extends Behaviour {
     if (this.status === 'loadmore' || this.status === 'failed') await this.load()
   }
 
-  private async load(): Promise<void> {
+  private async load(pages = 1): Promise<void> {
     const search = this.search
     const page = this.page + 1
     this.status = 'loading'
-    const reply = await this.fetchPage(page, this.size)
+    const reply = await this.fetchPages(page, pages)
     if (search !== this.search) return
     const earlier = page === 1 ? [] : this.rows
     if ('failure' in reply) {
@@ -84,8 +91,16 @@ export class PagedList<Row> extends Behaviour {
     this.rows = [...earlier, ...reply.rows]
     this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
     this.total = reply.total ?? (page === 1 ? 0 : this.total)
-    this.page = page
+    this.page = page + pages - 1
     // a list that isn't paged comes whole, however long it is
-    this.status = reply.last || reply.rows.length !== this.size ? 'nomore' : 'loadmore'
+    this.status = reply.last || reply.rows.length !== pages * this.size ? 'nomore' : 'loadmore'
+  }
+
+  /** Several pages count as one that holds all their rows. */
+  private async fetchPages(page: number, pages: number): Promise<PageReply<Row>> {
+    const numbers = Array.from({ length: pages }, (_, at) => page + at)
+    const replies = await Promise.all(numbers.map(number => this.fetchPage(number, this.size)))
+    const failed = replies.find(reply => 'failure' in reply)
+    return failed ?? { ...replies[0]!, rows: replies.flatMap(rowsOf) }
   }
 }

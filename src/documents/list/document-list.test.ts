@@ -61,7 +61,9 @@ test('later pages, reloads and returns keep to the search that was last started'
     ['1', undefined, today()],
     ['1', 'QR', today()],
     ['2', 'QR', today()],
+    // who comes back finds what he had scrolled to
     ['1', 'QR', today()],
+    ['2', 'QR', today()],
   ])
 
   page.form.reset()

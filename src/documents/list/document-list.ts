@@ -169,7 +169,7 @@ export class DocumentListMixin extends Behaviour {
     this.drafts = this.getDrafts()
     screen.onShow.add(() => {
       this.drafts = this.getDrafts()
-      void this.list.reload()
+      void this.list.reload(true)
     })
     void this.list.reload()
     if (kind.setOptions) void this.getOptions(kind.setOptions)
@@ -297,6 +297,6 @@ export class DocumentListMixin extends Behaviour {
     if (refused) toast(reply?.message || failed)
     else if (reply?.status !== undefined) done(reply)
     // without a word of the server's the list itself tells what has changed
-    if (!refused) await this.list.reload()
+    if (!refused) await this.list.reload(true)
   }
 }
