@@ -35,7 +35,7 @@ test('a box is made, and received by its own barcode', async ({ page }) => {
   await expect(field('条码2')).toBeFocused()
   await page.keyboard.type('4006381333931')
   await save()
-  await expect(card('（箱）')).toContainText(`${code},4006381333931`)
+  await expect(card('（箱）')).toContainText(`${code}, 4006381333931`)
   await expect(card('（箱）')).toContainText('6盒/箱')
   await steps.button('设为默认').click()
   await steps.confirm()

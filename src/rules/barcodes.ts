@@ -1,3 +1,9 @@
+/** The barcodes of a goods as they are read: a line ends between two of them, never within one. */
+export const shownCodes = (codes: unknown): string =>
+  String(codes ?? '')
+    .split(',')
+    .join(', ')
+
 /** The check digit of twelve digits. */
 export function checkDigit(code: string): number {
   const sum = [...code.slice(0, 12)].reduce((total, digit, at) => total + Number(digit) * (at % 2 ? 3 : 1), 0)

@@ -50,6 +50,7 @@ export default {
     { label: '商品类型', text: row => textOf(row.goodsType) },
     {
       label: '类别',
+      whole: true,
       text: row =>
         `${row.categoryName ?? ''}　${amountFormat(row.purchasePrice, 'PURCHASE_PRICE')}/${money(row.price)}`,
     },

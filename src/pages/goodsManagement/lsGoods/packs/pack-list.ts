@@ -7,6 +7,7 @@ import { type CardRow, field } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
 import type { RecordReply } from '@/records/record-edit'
+import { shownCodes } from '@/rules/barcodes'
 import type { GoodsRecord } from '../goods-record'
 import { editorOf, fetchPacks, type PackKind, packages } from './packs'
 
@@ -19,7 +20,7 @@ const price = (label: string, key: string, kind: PriceKind | null = null): CardR
 })
 const half = (label: string, key: string): CardRow => ({ ...field(label, key), half: true })
 
-const identity: CardRow = { label: '', text: ({ no, code }) => `${no}（${code ?? ''}）` }
+const identity: CardRow = { label: '', text: ({ no, code }) => `${no}（${shownCodes(code)}）`, whole: true }
 const salePrices: readonly CardRow[] = [
   price('零售价', 'price'),
   price('最低售价', 'lowestPrice'),
