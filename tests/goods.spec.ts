@@ -59,3 +59,33 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page 
   await steps.confirm()
   await expect(card).toBeHidden()
 })
+
+test('barcodes stay as they were meant, however they are scanned and taken out', async ({ page }) => {
+  await signIn(page)
+  const steps = new DocumentSteps(page)
+  const code = (at: string) => page.getByLabel(`条码${at}`, { exact: true })
+  const scan = async (text: string) => {
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  await steps.button('商品档案').last().click()
+  await steps.button('新建商品').last().click()
+  for (const at of ['', '2', '3']) {
+    if (at) await page.locator('[data-field=codeList] button').click()
+    await code(at).fill(`690110000000${at || 1}`)
+  }
+
+  await steps.button('删除条码').first().dblclick()
+  await expect(code('2')).toHaveValue('6901100000003')
+  // no field has the focus: the Enter that ends the code must not press the button again
+  await scan('6901100000027')
+  await expect(code('2')).toHaveValue('6901100000003')
+
+  await code('2').click()
+  await scan('6901100000027')
+  await expect(code('2')).toHaveValue('6901100000027')
+  await code('').click()
+  await page.keyboard.insertText('6901100000034\n')
+  await expect(code('')).toHaveValue('6901100000034')
+  await expect(code('')).not.toBeFocused()
+})

@@ -14,6 +14,8 @@ export interface FormRow<Page, Chosen = unknown> {
   decimals?: number
   /** So many characters can be typed. */
   max?: number
+  /** A barcode: what a scanner types takes the place of what the field holds. */
+  isCode?: boolean
   /** The kind of the price that it shows: who may not see it finds no field either. */
   kind?: PriceKind
   /** What it shows, where that isn't the page's field. */
@@ -52,6 +54,8 @@ interface RowButton<Page> {
   /** Its label is written out where no picture says it. */
   icon?: string
   label: string
+  /** It deletes. */
+  danger?: boolean
   shown?: (page: Page) => boolean
   run: (page: Page) => unknown
 }

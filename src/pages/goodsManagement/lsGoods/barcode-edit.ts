@@ -1,6 +1,6 @@
 import { $http, reading } from '@/common/http'
 import type { FormRow } from '@/documents/editor/form-row'
-import { toast } from '@/platform/overlay'
+import { moved, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { RecordEdit, type Refusal } from '@/records/record-edit'
 import { checkValiData } from '@/rules/barcodes'
@@ -31,6 +31,7 @@ export abstract class BarcodeEdit<Form extends object> extends RecordEdit<Form> 
   deleteCode(at: number): void {
     this.codeList = this.codeList.filter((_, place) => place !== at)
     this.unsaved = true
+    moved()
   }
   async scanGoods(at: number): Promise<void> {
     const code = await scanCode().catch(() => toast('扫码失败'))
@@ -67,14 +68,20 @@ type Row = FormRow<BarcodeEdit<object>>
 export const barcodeField = (at: number): string => `code${at + 1}`
 
 export const barcode = (at: number): Row => ({
-  ...{ label: at > 0 ? `条码${at + 1}` : '条码', field: barcodeField(at), type: 'ipt', hint: '请输入条码' },
+  ...{
+    label: at > 0 ? `条码${at + 1}` : '条码',
+    field: barcodeField(at),
+    type: 'ipt',
+    isCode: true,
+    hint: '请输入条码',
+  },
   value: page => page.codeList[at],
   write: (page, code) => page.setCode(at, String(code)),
   left: page => page.codeValiData(at),
   buttons: [
     { icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods(at) },
     at > 0
-      ? { icon: 'iconshanchu', label: '删除条码', run: page => page.deleteCode(at) }
+      ? { icon: 'iconshanchu', label: '删除条码', danger: true, run: page => page.deleteCode(at) }
       : { icon: 'icontiaoma', label: '生成条码', run: page => page.reSetCode() },
   ],
 })

@@ -17,7 +17,7 @@ const known = (page: ApplicationEdit) => !asksForNew(page)
 
 const goods: readonly Row[] = [
   text('条码', 'code', {
-    ...{ must: true, max: 15 },
+    ...{ isCode: true, must: true, max: 15 },
     buttons: [{ icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods() }],
   }),
   text('名称', 'name', { must: true }),
