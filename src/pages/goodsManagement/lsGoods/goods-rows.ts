@@ -50,15 +50,7 @@ const cloud: FormSection<GoodsEdit> = {
   title: '搜云库',
   rows: [
     {
-      ...{
-        label: '搜条码',
-        field: 'searchCloundCode',
-        type: 'ipt',
-        isCode: true,
-        must: true,
-        max: 20,
-        hint: '请输入商品条码',
-      },
+      ...{ label: '搜条码', field: 'searchCloundCode', type: 'ipt', must: true, max: 20, hint: '请输入商品条码' },
       value: page => page.searchCloundCode,
       write: (page, code) => {
         page.searchCloundCode = String(code)
