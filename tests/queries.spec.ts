@@ -112,6 +112,8 @@ test('many barcodes and large amounts stay readable on a small phone', async ({ 
       return range.getClientRects().length
     }),
   ).toBe(1)
-  const hidden = await page.getByText(code).evaluate(text => text.closest('.body')!.scrollWidth - innerWidth)
+  const hidden = await page
+    .getByText(code.replace(/,/g, ', '))
+    .evaluate(text => text.closest('.body')!.scrollWidth - innerWidth)
   expect(hidden).toBe(0)
 })
