@@ -29,7 +29,8 @@ test('a user signs in, chooses shortcuts, and signs out for good', async ({ page
 
   await page.getByRole('button', { name: '设置', exact: true }).click()
   const settings = page.getByRole('dialog', { name: '常用功能设置' })
-  await settings.getByRole('button', { name: '采购入库' }).click()
+  // gloves tap twice
+  await settings.getByRole('button', { name: '采购入库' }).dblclick()
   await settings.getByRole('button', { name: '类别管理' }).click()
   await settings.getByRole('button', { name: '关闭' }).click()
   const frequent = page.locator('section', { hasText: '常用功能' }).getByRole('listitem')
@@ -93,8 +94,11 @@ test('a remembered account comes back with its password, which lies in no plain 
   await expect(page.getByLabel('商户编号')).toHaveValue('800001')
   await expect(page.getByLabel('请输入用户密码')).toHaveValue('123456')
 
+  await signIn(page, 'look')
+  await page.reload()
   await page.getByRole('button', { name: '切换账号' }).click()
-  await page.getByRole('button', { name: '删除 lin' }).click()
+  await page.getByRole('button', { name: '删除 lin' }).dblclick()
+  await page.getByRole('button', { name: '删除 look' }).click()
   await expect(page.getByText('暂无数据')).toBeVisible()
 })
 

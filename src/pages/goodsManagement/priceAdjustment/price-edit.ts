@@ -76,6 +76,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
   readonly capped: readonly Adjusted[] = []
 
   override readonly titleList: readonly [string, string, string] = ['商品信息', '原价', '现价']
+  override readonly hasLongFigures = true
 
   // ---- header ----
 
@@ -283,7 +284,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
     const [before, now] = [money(line[former(price)]), money(line[price])]
     if (!price.startsWith('ladderPrice')) return [caption, before, now]
     const from = price.replace('Price', 'Count') as 'ladderCount1'
-    return [caption, `${before}（${money(line[former(from)])}）`, `${now}（${line[from] ? money(line[from]) : ''}）`]
+    return [caption, `${before}（${toNumber(line[former(from)])}）`, `${now}（${toNumber(line[from]) || ''}）`]
   }
   override get rowHeight(): number {
     return 110 + 38 * this.moreFigures({}).length

@@ -23,7 +23,6 @@ export default class ChangePrice extends PriceAdjustment {
     ...(['pointVal', 'specialPointVal', 'vipPointVal', 'vipPointVal2', 'vipPointVal3'] as const),
     ...[...levels('wholesalePointVal', 3), ...levels('ladderPoint', 3)],
   ]
-  override readonly hasLongFigures = true
   readonly popupTitle = '设定价格'
 
   private get range(): readonly Range[] {

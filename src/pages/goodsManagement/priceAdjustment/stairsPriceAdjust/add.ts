@@ -17,7 +17,6 @@ export default class StairsPriceAdjust extends PriceAdjustment {
     ...levels('ladderPrice', 5),
     'purchasePrice',
   ] as const
-  override readonly hasLongFigures = true
   readonly popupTitle = '设定阶梯价'
   readonly popupRows = [...level(1), ...level(2), ...level(3)]
   override readonly capped = levels('ladderPoint', 3)
