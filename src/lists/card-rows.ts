@@ -33,6 +33,7 @@ export const supplier = field('供应商', 'supplierName')
 export const place = (label: string): CardRow => ({
   label,
   text: row => `${row.merchantName ?? ''}（${row.warehouseName ?? ''}）`,
+  whole: true,
 })
 
 export const day = (label: string, key = 'orderTime'): CardRow => ({

@@ -13,7 +13,7 @@ export default {
     ...placeRows('所属分区'),
     field('商品编号', 'goodsNo'),
     field('商品条码', 'goodsCode'),
-    field('商品名称', 'goodsName'),
+    { ...field('商品名称', 'goodsName'), whole: true },
     { ...field('库存数量', 'count'), strong: true },
   ],
 } satisfies ListKind
