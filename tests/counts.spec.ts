@@ -64,7 +64,8 @@ test('count for a plan: what was counted before comes along, what was not is lef
   const plans = document.sheet('请选择盘点批号').getByRole('checkbox', { disabled: false })
   await plans.filter({ hasText: '人民路店' }).filter({ hasText: '周转仓' }).first().click()
   await page.getByText('点击选择预盘单').click()
-  await document.sheet('点击选择预盘单').getByRole('checkbox').first().click()
+  // gloves tap twice
+  await document.sheet('点击选择预盘单').getByRole('checkbox').first().dblclick()
   await document.sheet('点击选择预盘单').getByRole('button', { name: '确定' }).click()
   await document.pick('经手人', '选择经手人', '陈文静')
   await document.button(/下一步/).click()
