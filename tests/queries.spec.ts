@@ -13,6 +13,10 @@ test('how many there are of a goods is looked up by its name, and where it lies 
   const counts = await cards.locator('.count b').allTextContents()
   const sum = counts.reduce((total, count) => total + Number(count), 0)
   await expect(page.locator('.totals')).toContainText(`库存数量：${sum.toFixed(2)}`)
+  // the next scan takes the place of what was searched for
+  await page.keyboard.type('6901100000027')
+  await page.keyboard.press('Enter')
+  await expect(cards).toHaveCount(1)
   await page.goBack()
 
   await button('库位查询').click()
