@@ -105,4 +105,9 @@ test('pick-up: a code brings its goods once', async ({ page }) => {
   await fill()
   await page.keyboard.press('Enter')
   await expect(page.getByText('核销码已使用')).toBeVisible()
+  // the next code that is scanned takes its place
+  await page.getByLabel('核销码', { exact: true }).click()
+  await page.keyboard.type('880000')
+  await page.keyboard.press('Enter')
+  await expect(document.text(/^XS\d+$/)).toBeVisible()
 })
