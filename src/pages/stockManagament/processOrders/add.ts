@@ -139,12 +139,17 @@ export default class GoodsProcess extends OutgoingEditMixin {
     return this.tableData.reduce((most, line) => Math.max(most, this.lineNotes(line).length), 0)
   }
 
-  override lineFigures({ warehouseName = '', count, unit = '', stockCount }: GoodsLine) {
-    return [warehouseName, countFormat(count) + unit, countFormat(stockCount)] as const
+  override lineFigures({ warehouseName = '', count, stockCount }: GoodsLine) {
+    return [warehouseName, countFormat(count), countFormat(stockCount)] as const
   }
 
   override lineUnit() {
     return ''
+  }
+
+  /** The unit stands with the goods: beside the quantity it would cut a long one off. */
+  override lineIds({ goodsSpec, unit, ...line }: GoodsLine) {
+    return super.lineIds({ ...line, goodsSpec: [goodsSpec, unit].filter(Boolean).join('/') })
   }
 
   override get totals() {
