@@ -103,9 +103,15 @@ export default class Acceptance extends DocumentEditMixin {
   override mayDelete() {
     return false
   }
-  override lineFigures({ count, confirmCount, ratio }: GoodsLine) {
-    const both = (value: unknown) => `${countFormat(value)}（${countFormat(smallUnits(value, ratio))}）`
-    return [both(confirmCount), '', both(count)] as const
+  override get noteLines() {
+    return super.noteLines + 1
+  }
+  override lineFigures({ count, confirmCount }: GoodsLine) {
+    return [countFormat(confirmCount), '', countFormat(count)] as const
+  }
+  override moreFigures({ count, confirmCount, ratio }: GoodsLine) {
+    const pieces = (value: unknown) => `（${countFormat(smallUnits(value, ratio))}）`
+    return [[pieces(confirmCount), pieces(count), ''] as const]
   }
   override lineUnit() {
     return ''
