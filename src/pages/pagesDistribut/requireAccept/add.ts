@@ -3,7 +3,7 @@ import { $http } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { attachments, costs, type HeaderRow, handler } from '@/documents/editor/header-rows'
+import { attachments, costs, type HeaderRow, handler, shownOnly } from '@/documents/editor/header-rows'
 import { sourceNumbers, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { flattenEnums, type SaveReply } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
@@ -13,7 +13,8 @@ import { smallUnits, sum } from '@/rules/amounts'
 import { locationMark } from '@/rules/locations'
 
 const given = (label: string, field: keyof VoucherHeader, more: Partial<HeaderRow> = {}): HeaderRow => ({
-  ...{ label, field, must: true, enabled: () => false },
+  ...shownOnly(label, field),
+  must: true,
   ...more,
 })
 
