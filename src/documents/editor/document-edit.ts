@@ -145,9 +145,10 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     this.edited()
   }
 
-  /** Shows what was entered for a document that can't be changed any more. */
+  /** Shows what was entered for a document that can't be changed any more, and how that stands by now. */
   showKept(form: VoucherHeader, lines: readonly GoodsLine[]): void {
-    this.form = form
+    const { state = form.state, stateText = form.stateText, confirmState = form.confirmState } = this.form
+    this.form = { ...form, state, stateText, confirmState }
     this.tableData = lines
     this.loading = 'done'
     this.show = true
