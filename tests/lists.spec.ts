@@ -38,7 +38,7 @@ test('a list is scrolled to its end, searched, and pulled down for what is new',
   await expect(count(page)).toHaveText('单据条数：20')
   await office('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'QR-NEW' }, details: [] })
   // a finger that comes down at once isn't taken
-  await expect(page.locator('.shield')).toHaveCount(0)
+  await expect(page.locator('.shield.up')).toHaveCount(0)
   const box = (await cards(page).first().boundingBox())!
   const touch = await page.context().newCDPSession(page)
   const finger = (type: string, y?: number) =>

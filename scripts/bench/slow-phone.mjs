@@ -8,17 +8,23 @@ const RUNS = 9
 const sorted = runs => [...runs].sort((a, b) => a - b)
 const median = runs => sorted(runs)[runs.length >> 1]
 
-/** In the page: `until` tells how long after it has `begun` the first frame that shows something is drawn. */
+/**
+ * In the page: `until` tells how long after it has `begun` the first frame that shows something is drawn. What it needs
+ * for that is made before, since the measuring is slowed too.
+ */
 function watchFrames() {
   window.until = seen =>
     new Promise(resolve => {
+      const drawn = () => resolve(performance.now() - window.begun)
+      const channel = new MessageChannel()
+      channel.port1.onmessage = drawn
       const look = () => {
         if (!seen()) return requestAnimationFrame(look)
-        const channel = new MessageChannel()
-        // this frame is drawn before the message comes
-        channel.port1.onmessage = () => resolve(performance.now() - window.begun)
+        // this frame is drawn before the message comes, or the next frame begins
         channel.port2.postMessage(0)
+        requestAnimationFrame(drawn)
       }
+      seen()
       requestAnimationFrame(look)
     })
   addEventListener('pointerup', () => (window.begun = performance.now()), true)
