@@ -8,6 +8,7 @@ import { listenForBackKey } from './platform/back-key'
 import { relaunch, setUpNavigation } from './platform/navigation'
 import { runtime } from './platform/runtime'
 import { storage } from './platform/storage'
+import { watchStrayScans } from './platform/stray-scans'
 import './styles/base.css'
 
 storage.set('requestUrl', settings.serverAddress)
@@ -20,6 +21,7 @@ setUpNavigation({
   leaveApp: () => runtime.quit(),
 })
 listenForBackKey()
+watchStrayScans()
 addEventListener('storage', () => checkSession())
 
 async function start(): Promise<void> {

@@ -33,4 +33,24 @@ test('the second half of a double tap presses nothing that the first has brought
   await document.type('8')
   await document.enter()
   await expect(text('8.000')).toBeVisible()
+  // two fingers, or a thumb in a glove, store a scanned line once
+  await document.scan('100003')
+  await document.type('5')
+  const enter = (await button('确认').last().boundingBox())!
+  const touch = await page.context().newCDPSession(page)
+  const fingers = (type: string, count: number) => {
+    const touchPoints = Array.from({ length: count }, (_, id) => ({ id, x: enter.x + 20 + 20 * id, y: enter.y + 20 }))
+    return touch.send('Input.dispatchTouchEvent', { type, touchPoints } as never)
+  }
+  await fingers('touchStart', 1)
+  await fingers('touchStart', 2)
+  await fingers('touchEnd', 0)
+  await expect(text('共 3 条商品')).toBeVisible()
+
+  // what is typed goes where the user has tapped, although the lines wait for a scanner
+  await button('选择商品').click()
+  const search = page.getByRole('dialog').getByRole('searchbox')
+  await search.click()
+  await page.keyboard.type('牛奶')
+  await expect(search).toHaveValue('牛奶')
 })

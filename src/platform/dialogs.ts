@@ -22,7 +22,8 @@ export const dialogs = shallowReactive<Dialog[]>([])
 /**
  * The last dialog of a component with the option `stays`, after its end. Its elements stay out of sight until the next
  * one shows its props in them, or its screen goes: building a line's popup anew would hold up every scan. Such a
- * component begins when its props change, not when it is made.
+ * component begins when its props change, not when it is made. Over another dialog it is built anew: elements that stay
+ * lie beneath the others.
  */
 export const resting = shallowRef<Dialog>()
 
@@ -40,7 +41,7 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
   let end!: (answer?: AnswerOf<C>) => void
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => {
     const id = nextId++
-    const again = resting.value?.component === component ? resting.value : undefined
+    const again = dialogs.length === 0 && resting.value?.component === component ? resting.value : undefined
     const dialog: Dialog = {
       id,
       host: again?.host ?? id,
@@ -50,7 +51,7 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
         const at = dialogs.indexOf(dialog)
         if (at >= 0) dialogs.splice(at, 1)
         screen?.onLeave.delete(leave)
-        if (at >= 0 && 'stays' in component) {
+        if (at >= 0 && 'stays' in component && dialogs.length === 0) {
           resting.value = dialog
           screen?.onLeave.add(forget)
         }

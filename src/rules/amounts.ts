@@ -78,15 +78,31 @@ export const lineAmount = worthAt('price')
 export const deliveredAmount = worthAt('deliveryPrice')
 export const stockWorth = worthAt('stockCost')
 
-/** The sum of many decimals without the drift of binary fractions, good for tens of thousands of lines at each change. */
-export function sum<T>(items: readonly T[], value: (item: T) => number): number {
-  let total = 0
-  let lost = 0
-  for (const item of items) {
-    const next = value(item)
-    const raised = total + next
-    lost += Math.abs(total) >= Math.abs(next) ? total - raised + next : next - raised + total
-    total = raised
+/**
+ * The sum of many decimals without the drift of binary fractions. Items are replaced whole, as lines are, so it goes on
+ * from the first that has changed since the last time: a long document is summed at each stored line.
+ */
+export function runningSum<T>(value: (item: T) => number): (items: readonly T[]) => number {
+  let summed: readonly T[] = []
+  const totals = [0]
+  const lost = [0]
+  return items => {
+    let at = 0
+    while (at < items.length && at < summed.length && items[at] === summed[at]) at++
+    let total = totals[at] ?? 0
+    let rest = lost[at] ?? 0
+    while (at < items.length) {
+      const next = value(items[at] as T)
+      const raised = total + next
+      rest += Math.abs(total) >= Math.abs(next) ? total - raised + next : next - raised + total
+      total = raised
+      at++
+      totals[at] = total
+      lost[at] = rest
+    }
+    summed = items
+    return Number((total + rest).toFixed(8))
   }
-  return Number((total + lost).toFixed(8))
 }
+
+export const sum = <T>(items: readonly T[], value: (item: T) => number): number => runningSum(value)(items)

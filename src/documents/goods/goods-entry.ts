@@ -6,7 +6,7 @@ import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
 import { ask, dialogs, open } from '@/platform/dialogs'
 import { moved, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { lineAmount, sum, type Tone } from '@/rules/amounts'
+import { lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import type { LinePrefix } from '@/rules/batches'
 import { bestMatch } from '@/rules/best-match'
 import { hasMovingLocations, locationClash, locationField } from '@/rules/locations'
@@ -356,11 +356,13 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   lineTone(_line: GoodsLine): Tone | '' {
     return ''
   }
+  private readonly counts = runningSum<GoodsLine>(line => toNumber(line.count))
+  private readonly amounts = runningSum(lineAmount)
   get totalCount(): number {
-    return sum(this.tableData, line => toNumber(line.count))
+    return this.counts(this.tableData)
   }
   get totalAmount(): number {
-    return sum(this.tableData, lineAmount)
+    return this.amounts(this.tableData)
   }
   get totals(): Note[] {
     return [

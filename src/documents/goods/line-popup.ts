@@ -227,13 +227,16 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     const line = { ...unseen.goodMsg }
     if (refusal) toast(refusal)
     this.ending = true
+    let stored = false
     try {
-      if (!refusal && (await this.page.confirmEdit(line, this.operation.index))) return line
-      this.goodMsg = { ...line }
-      return undefined
+      stored = !refusal && (await this.page.confirmEdit(line, this.operation.index))
     } finally {
-      this.ending = false
+      // what is stored isn't stored again
+      this.ending = stored
     }
+    if (stored) return line
+    this.goodMsg = { ...line }
+    return undefined
   }
 
   /** Choices above the figures. */
