@@ -34,6 +34,7 @@ test('two requests become one delivery, which the store takes in line by line', 
   await page.goBack()
   const number = (await document.text(/^PS\d{8,}$/).textContent()) ?? ''
   await page.goBack()
+  await expect(page.locator('.mask')).toHaveCount(0)
   await page.goBack()
 
   await page.getByRole('button', { name: '要货验收', exact: true }).last().click()

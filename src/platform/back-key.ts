@@ -1,13 +1,14 @@
 import { dialogs } from './dialogs'
 import { back, currentScreen } from './navigation'
-import { overlay } from './overlay'
+import { overlay, SHOWN_AFTER } from './overlay'
 
 /** The phone's back key: a wait is given up if it can be, then the topmost dialog takes it, then the screen's own back entry. */
 export function pressBack(): void {
   const mask = overlay.masks[overlay.masks.length - 1]
   if (mask) {
     mask.cancel?.()
-    return
+    // who hasn't seen yet that he waits has meant what he saw
+    if (overlay.masks.length > 0 || performance.now() - mask.since > SHOWN_AFTER) return
   }
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()

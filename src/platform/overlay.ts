@@ -4,7 +4,11 @@ interface Mask {
   readonly text: string
   /** Gives the wait up; what changes something can't be given up. */
   readonly cancel?: () => void
+  readonly since: number
 }
+
+/** A wait that is over sooner isn't shown. */
+export const SHOWN_AFTER = 240
 
 interface Work {
   readonly text: string
@@ -42,7 +46,7 @@ export function toastSuccess(text: unknown, milliseconds?: number): void {
 
 /** Blocks the screen until the returned function is called. Masks are counted: the last one to end frees the screen. */
 export function showMask(text = '加载中', cancel?: () => void): () => void {
-  const mask = { text, cancel }
+  const mask = { text, cancel, since: performance.now() }
   overlay.masks = [...overlay.masks, mask]
   return () => {
     overlay.masks = overlay.masks.filter(other => other !== mask)

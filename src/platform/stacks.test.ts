@@ -32,14 +32,25 @@ test('screens lie on one another; the ones beneath are told when they show again
   expect(paths()).toEqual(['/menu'])
 })
 
-test('the back key gives up a wait that can be given up, and leaves any other', () => {
-  const cancel = vi.fn()
-  const ends = [showMask('保存中...'), showMask('加载中', cancel)]
+test('the back key gives up a wait that can be given up, and leaves any other', async () => {
+  await push('/list')
+  const wait = (since: number) => {
+    vi.spyOn(performance, 'now').mockReturnValueOnce(since)
+    const end = showMask('加载中', () => end())
+  }
+  const saved = showMask('保存中...')
+  wait(performance.now())
   pressBack()
-  ends[1]?.()
+  expect(overlay.masks.length).toBe(1)
   pressBack()
-  ends[0]?.()
-  expect([cancel.mock.calls.length, paths()]).toEqual([1, ['/menu']])
+  saved()
+  wait(performance.now() - 1000)
+  pressBack()
+  expect([overlay.masks.length, paths()]).toEqual([0, ['/menu', '/list']])
+  // one that is not seen yet doesn't hold the user
+  wait(performance.now())
+  pressBack()
+  expect([overlay.masks.length, paths()]).toEqual([0, ['/menu']])
 })
 
 test('of two quick taps one screen opens, and going back gives up an opening', async () => {
@@ -102,6 +113,6 @@ test('what a staying dialog was drawn with serves the next one, one at a time, u
 test('the screen stays blocked until the last of several works has ended', async () => {
   const end = showMask('加载中')
   await expect(masked('保存中...', () => Promise.reject(new Error('x')))).rejects.toThrow('x')
-  expect(overlay.masks).toEqual([{ text: '加载中' }])
+  expect(overlay.masks).toMatchObject([{ text: '加载中' }])
   end()
 })

@@ -137,13 +137,16 @@ test('an acceptance that ended without an answer says how it stands, not how the
 test('a price stays as the centre or the batch gives it, until an amount is typed', async () => {
   const page = await ordered(await request())
   page.settingForm.deliveryOrderUpdateAmount = true
-  const popup = page.control({ item: { ...page.tableData[0], price: 1.2346 }, type: 'edit', index: 0 })
-  popup.start()
-  await typeInto(popup, 'count', '3', 'enter')
+  const opened = (item = page.tableData[0]!) => {
+    const popup = page.control({ item, type: 'edit', index: 0 })
+    popup.start()
+    return popup
+  }
+  await typeInto(opened({ ...page.tableData[0], price: 1.2346 }), 'count', '3', 'enter')
   expect(page.tableData[0]).toMatchObject({ price: 1.2346, amount: '3.70' })
-  await typeInto(popup, 'amount', '1', '', 'enter')
+  await typeInto(opened(), 'amount', '1', '', 'enter')
   expect(page.tableData[0]).toMatchObject({ price: 1.2346, amount: '3.70' })
-  await typeInto(popup, 'amount', '10', 'enter')
+  await typeInto(opened(), 'amount', '10', 'enter')
   expect(page.tableData[0]).toMatchObject({ price: '3.3333', amount: '10' })
 })
 
