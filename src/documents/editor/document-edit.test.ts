@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { watch } from 'vue'
 import type { GoodsLine } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import AuditOrder from '@/documents/audit/AuditOrder.vue'
@@ -331,7 +332,19 @@ test('codes that come over an open popup or a running save wait; those too late 
   await say(false)
   await scan
 
-  await page.saveOrder('NOAUDIT')
+  const save = page.saveOrder('NOAUDIT')
+  const reloads = (resolve: () => void) =>
+    watch(
+      () => page.loading,
+      () => resolve(),
+      { flush: 'sync', once: true },
+    )
+  await new Promise<void>(reloads)
+  const next = page.scanGoods('饼干')
+  await save
+  expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')
+  await next
+
   const audit = page.saveOrder('AUDIT')
   const late = page.scanGoods('肥皂')
   await Promise.all([audit, say(true), late])

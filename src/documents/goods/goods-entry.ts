@@ -4,7 +4,7 @@ import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/numbe
 import type { GoodsLine, LineOperation, LocationSide, Place } from '@/common/voucher'
 import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
 import { ask, dialogs, open } from '@/platform/dialogs'
-import { moved, toast } from '@/platform/overlay'
+import { moved, overlay, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import type { LinePrefix } from '@/rules/batches'
@@ -174,10 +174,11 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
   private scanned: string[] = []
   private scanning = false
 
-  /** Until nothing lies over the lines any more, but for the panel in which codes are typed. */
+  /** Until nothing lies over the lines or replaces them any more, but for the panel in which codes are typed. */
   private free(): Promise<void> {
     return new Promise(resolve => {
-      const busy = () => this.submitLoading || dialogs.some(({ component }) => component !== SearchGoods)
+      const busy = () =>
+        this.submitLoading || overlay.masks.length > 0 || dialogs.some(({ component }) => component !== SearchGoods)
       const stop = watch(
         busy,
         now => {
@@ -195,7 +196,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
    * another code is looked up wait for their turn.
    */
   async scanGoods(typed?: string): Promise<void> {
-    if (!this.mayEdit()) return
+    if (!this.submitLoading && !this.mayEdit()) return
     const code = typed ?? (await scanCode().catch(() => toast('扫描失败')))
     if (!code) return
     this.scanned.push(code.trim())
@@ -238,7 +239,11 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
       return
     }
     const rows = reply.content?.content ?? []
-    const item = rows[Math.max(0, bestMatch(rows, code))]
+    await this.takeFound(rows[Math.max(0, bestMatch(rows, code))], code)
+  }
+
+  /** Opens what the catalogue has for a code as a new line. */
+  protected async takeFound(item: GoodsLine | undefined, _code: string): Promise<void> {
     if (!item) toast('未查询到商品')
     else if (await this.mayRepeat(item, true)) await this.toControl({ item, type: 'add', index: -1 })
   }

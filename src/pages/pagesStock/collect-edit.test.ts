@@ -84,6 +84,12 @@ describe('the figures of a line', () => {
     }
   })
 
+  test('an emptied amount stays empty for what is typed next', async () => {
+    const { popup, type } = await popupOf('订货采集', four)
+    await type('amount', '')
+    expect(popup.typing).toBe('')
+  })
+
   test.each<[keyof typeof families, number, string, string]>([
     ['订货采集', 4.125, '8.25', '4.1250'],
     ['退货采集', 4.125, '8.26', '4.1300'],

@@ -13,7 +13,7 @@ import {
 } from '@/documents/goods/control-good'
 import type { Note } from '@/documents/goods/goods-entry'
 import { open } from '@/platform/dialogs'
-import { amountOf, lineAmount, sum } from '@/rules/amounts'
+import { amountOf, isSet, lineAmount, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
@@ -179,10 +179,10 @@ export class CollectLine extends ControlGoodMixin<CollectEditMixin> {
     Object.assign(this.goodMsg, partner, { price: price || 0, amount: amountOf(this.goodMsg.count, counted) })
   }
 
-  /** A typed amount shows its price at once; without a quantity it waits, since one is worked out from it. */
+  /** A typed amount shows its price at once; an emptied one, or one without a quantity, waits for what comes. */
   protected override recompute(changed: LineField): void {
     super.recompute(changed)
-    if (changed === 'amount' && toNumber(this.goodMsg.count) > 0) this.settle()
+    if (changed === 'amount' && isSet(this.goodMsg.amount) && toNumber(this.goodMsg.count) > 0) this.settle()
   }
 
   protected override refusal(): string | undefined {

@@ -20,7 +20,8 @@ const biscuit: GoodsLine = {
   ...{ goodsId: '1003', goodsItemId: '1043', no: '100003', code: '6901100000027', name: '饼干' },
   ...{ count: '1.333', price: 2.35, stockCost: 2.3, ratio: 12 },
 }
-const other: GoodsLine = { ...biscuit, goodsId: '1004', goodsItemId: '1044', no: '100004', code: '6901100000034' }
+const other: GoodsLine = { ...biscuit, goodsId: '1004', goodsItemId: '1044', no: '100004' }
+other.code = '6901100000034,6901000010003'
 
 async function filled(family: string, lines: GoodsLine[] = [], more: VoucherHeader = {}) {
   const page = await openEditor(`stockManagament/${family}`)
@@ -43,6 +44,7 @@ test.each<[string, string, Partial<GoodsLine>, number]>([
   ['the barcode of a listed goods opens its line', '6901100000034', { no: '100004', count: '1.333' }, 1],
   ['so do the last digits, for the first that has them', '34', { no: '100004' }, 1],
   ['an exact number wins over one that contains it', '100003', { no: '100003' }, 0],
+  ['also when the goods is not listed yet', '100001', { no: '100001', count: 0 }, -1],
   ['another goods comes as a new line', '6901100000003', { no: '100001', count: 0 }, -1],
 ])('quick count: %s', async (_, code, item, index) => {
   const page = await filled('fastCheck', [biscuit, other])

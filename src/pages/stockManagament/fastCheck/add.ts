@@ -13,6 +13,7 @@ import {
 } from '@/documents/editor/header-rows'
 import { CountEditMixin } from '@/pages/stockManagament/count-edit'
 import { stockWorth, sum } from '@/rules/amounts'
+import { isNamed } from '@/rules/best-match'
 
 /** What lies in a warehouse, counted without a plan. */
 export default class QuickCount extends CountEditMixin {
@@ -39,7 +40,12 @@ export default class QuickCount extends CountEditMixin {
 
   /** A goods that is counted again opens its line: what was counted before is gone on with. */
   override async getScanGoods(code: string) {
-    if (!(await this.openListed(code))) await super.getScanGoods(code)
+    if (!this.tableData.some(line => isNamed(line, code)) || !(await this.openListed(code)))
+      await super.getScanGoods(code)
+  }
+  /** A line whose barcode merely contains the code comes after the goods that bears it. */
+  protected override async takeFound(item: GoodsLine | undefined, code: string) {
+    if ((item && isNamed(item, code)) || !(await this.openListed(code))) await super.takeFound(item, code)
   }
   protected override picked(item: GoodsLine): LineOperation {
     const index = this.tableData.findIndex(line => line.goodsId && line.goodsItemId === item.goodsItemId)
