@@ -74,7 +74,7 @@ export const labelRoutes: Routes = {
     const { desk } = context
     const id = desk.newId('label-new-')
     desk.labels.push({ ...written(context), id, hasDef: false, createAt: timeText(desk.now()) })
-    return { id }
+    return null
   },
   'POST app/print/:id/update': (context, id) => {
     mayChange(context)

@@ -5,7 +5,9 @@ import { settings } from './common/settings'
 import { launch, show } from './common/start-up'
 import SignIn from './pages/index/index.vue'
 import { listenForBackKey } from './platform/back-key'
+import { ask } from './platform/dialogs'
 import { relaunch, setUpNavigation } from './platform/navigation'
+import { overlay } from './platform/overlay'
 import { runtime } from './platform/runtime'
 import { storage } from './platform/storage'
 import { watchStrayScans } from './platform/stray-scans'
@@ -18,7 +20,9 @@ setUpNavigation({
   // the first screen comes with the app itself; the table of all others grows with them
   findRoute: async path =>
     path === SIGN_IN ? { title: '登录', load: async () => SignIn } : (await routes()).findRoute(path),
-  leaveApp: () => runtime.quit(),
+  leaveApp: async () => {
+    if (!overlay.work || (await ask('正在打印，退出后将中断打印，是否退出?'))) runtime.quit()
+  },
 })
 listenForBackKey()
 watchStrayScans()

@@ -83,6 +83,18 @@ test('unsaved work is laid over what others have changed; where both have change
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
 })
 
+test('a form that stays open after its save goes on from there', async () => {
+  await isNow({ goodsSpec: '74g' })
+  const page = await open('1001')
+  page.set({ goodsSpec: '60g' })
+  page.unsaved = false
+  page.set({ goodsSpec: '74g' })
+  await draft()
+  await isNow({ goodsSpec: '60g' })
+  const again = await resume()
+  await vi.waitFor(() => expect(again.form.goodsSpec).toBe('74g'))
+})
+
 test('what was entered in a record that is gone can still be read', async () => {
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })

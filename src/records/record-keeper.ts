@@ -116,6 +116,14 @@ export function keepRecord(
         if (waits) void resume()
       },
     ),
+    // a form that stays open after its save goes on from what it has sent
+    watch(
+      () => page.unsaved,
+      unsaved => {
+        if (!unsaved && !waits) loaded = { form: copy({ ...page.form }), own: copy(page.own) }
+      },
+      { flush: 'sync' },
+    ),
     watch([() => page.form, () => page.own, () => page.unsaved, () => page.unconfirmed], keepSoon, { deep: true }),
   ]
   screen.onLeave.add(() => {

@@ -22,7 +22,8 @@ const title = '发现新版本，是否更新'
 
 /** Offers the newer version that the server has announced, if there is one. A forced one can only be taken or left. */
 export async function autoUpdate(): Promise<void> {
-  const installed = storage.get('nowVersion')
+  // what is stored may be from before the last update
+  const installed = (await runtime.installedVersion().catch(() => undefined)) || storage.get('nowVersion')
   const { systemVersion, downloadUrl, isForceUpdate } = storage.getJson<VersionInfo>('versionMsg') ?? {}
   if (!systemVersion || !isNewer(String(systemVersion), installed)) return
 

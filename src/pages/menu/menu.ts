@@ -1,9 +1,9 @@
 import { signedInAccount } from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
-import { $http, settled } from '@/common/http'
+import { $http, reading } from '@/common/http'
 import { settings } from '@/common/settings'
 import { failureText } from '@/platform/not-here'
-import { masked, toast } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
 
@@ -21,7 +21,7 @@ export class Menu extends Behaviour {
   /** Loads who the user is and what he may do, each time the menu shows. */
   async getAuthorization(): Promise<void> {
     const token = storage.get('token')
-    const reply = await masked('加载中', () => settled($http.get<Authorization>('authorizationInfo')))
+    const reply = await reading('加载中', () => $http.get<Authorization>('authorizationInfo'))
     // an answer for whoever was signed in before
     if (!reply || storage.get('token') !== token) return
     if (!reply.success) return toast(reply.message || '请求失败')

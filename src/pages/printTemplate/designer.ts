@@ -1,4 +1,4 @@
-import { $http, type Parameters, type ResponseEnvelope, reading } from '@/common/http'
+import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
 import { open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { moved, toast, toastSuccess } from '@/platform/overlay'
@@ -202,13 +202,24 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   protected override refusal(): Refusal | undefined {
     return this.modules.length === 0 ? ['请添加模板内容'] : undefined
   }
-  protected override send(body: Parameters): Promise<ResponseEnvelope> {
-    return $http.postJSON(this.address, body)
+  private async stored(): Promise<string[] | undefined> {
+    const reply = await settled($http.get<{ id: string }[]>('app/print/queryList'))
+    return reply?.status === 2000 ? reply.content?.map(({ id }) => id) : undefined
   }
-  /** The template stays open: a test print may ask for another change. */
-  protected override async accepted({ content }: ResponseEnvelope): Promise<void> {
-    this.selectId ||= (content as { id?: string } | null)?.id ?? ''
+  /** The server doesn't say which template it has made: it is the one that wasn't there before. */
+  protected override async send(body: Parameters): Promise<ResponseEnvelope> {
+    const before = this.isNew ? await this.stored() : undefined
+    const reply = await $http.postJSON(this.address, body)
+    if (before && reply.status === 2000) {
+      const made = (await this.stored())?.filter(id => !before.includes(id)) ?? []
+      if (made.length === 1) this.selectId = made[0]!
+    }
+    return reply
+  }
+  /** The template stays open: a test print may ask for another change. One that isn't found would be made once more. */
+  protected override async accepted(): Promise<void> {
     this.unsaved = false
     toastSuccess('保存成功')
+    if (this.isNew) this.leave()
   }
 }

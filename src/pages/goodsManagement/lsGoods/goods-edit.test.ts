@@ -196,6 +196,13 @@ test('a number or barcode in the recycle bin can’t be given again', async () =
   const page = await open()
   await type(page, 'code1', old!.code!)
   expect([overlay.toast, page.codeList]).toEqual(['当前条码在回收站中已存在', ['']])
+
+  // the save that was tapped meanwhile waits for the test
+  page.set({ name: '苏打饼', unit: '盒', supplierId: '1', supplierName: '青禾' })
+  const typed = type(page, 'code1', old!.code!)
+  expect(overlay.masks).toEqual([])
+  await Promise.all([typed, page.saveGoods()])
+  expect((await desk.requests('goods/create')).map(({ method }) => method)).toEqual(['GET'])
   const gone = await open(old!.id)
   expect([gone.loading, overlay.toast]).toEqual(['failed', '商品不存在或已被删除'])
 })

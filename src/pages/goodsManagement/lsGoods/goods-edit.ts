@@ -131,11 +131,26 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     else await this.checkHasRecycle(this.codeList[at], '条码')
   }
 
+  /** The tests of what the user has left. They hold up no tap: only a save waits for them. */
+  protected tests: Promise<unknown> = Promise.resolve()
+  /** Whether the number and the barcodes that a save was tapped for have stood their tests. */
+  protected async stands(): Promise<boolean> {
+    const { codeList, form } = this
+    const { no } = form
+    const tested = await reading('加载中', () => this.tests.then(() => true))
+    return tested === true && this.codeList === codeList && this.form.no === no
+  }
+
   /** Whether a deleted goods still has a number or barcode: it can't be given again. */
   async checkHasRecycle(key: string | undefined, kind: '编号' | '条码'): Promise<void> {
     if (!key) return
-    const reply = await reading('加载中', () => $http.get('goods/goods/getRestoreGoodsByNo', { key }))
-    if (!reply) return
+    const test = this.testRecycled(key, kind)
+    this.tests = Promise.all([this.tests, test])
+    await test
+  }
+  private async testRecycled(key: string, kind: '编号' | '条码'): Promise<void> {
+    const reply = await settled($http.get('goods/goods/getRestoreGoodsByNo', { key }))
+    if (!reply || this.left) return
     if (reply.status !== 2000) toast(reply.message, 3000)
     else if (reply.content) {
       this.refuseKey(key, kind)
@@ -335,6 +350,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return strict ? [`条码${placesOf(this.wrongCodes)}校验失败`, barcodeField(first.at)] : undefined
   }
   protected async agreesToCodes(): Promise<boolean> {
+    if (!(await this.stands())) return false
     const { wrongCodes } = this
     const question = `条码${placesOf(wrongCodes)}校验失败,是否确认保存`
     return wrongCodes.length === 0 || ask(question, { title: '条码校验失败' })

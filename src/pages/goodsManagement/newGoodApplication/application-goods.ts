@@ -1,4 +1,4 @@
-import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { $http, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
 import { keyOf } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
@@ -77,9 +77,6 @@ export class ApplicationGoods extends GoodsEdit {
 
   // ---- barcodes ----
 
-  /** The tests of the barcodes that the user has left. */
-  private tests: Promise<unknown> = Promise.resolve()
-
   override async codeValiData(at: number): Promise<void> {
     this.tests = Promise.all([this.tests, this.testCode(at)])
     await this.tests
@@ -113,11 +110,8 @@ export class ApplicationGoods extends GoodsEdit {
   protected override refusedCode(): Refusal | undefined {
     return this.firstWrongCode(checkEAN13)
   }
-  /** A save may be tapped while a barcode is still tested: without that barcode it isn't what the user wants to save. */
-  protected override async agreesToCodes(): Promise<boolean> {
-    const { codeList } = this
-    const tested = await reading('加载中', () => this.tests.then(() => true))
-    return tested === true && this.codeList === codeList
+  protected override agreesToCodes(): Promise<boolean> {
+    return this.stands()
   }
 
   // ---- saving ----
