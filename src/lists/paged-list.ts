@@ -21,6 +21,17 @@ export async function requestPage<Row>(path: string, query: Parameters): Promise
 /** The rows of a reply that may as well be missing. */
 export const rowsOf = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in reply ? reply.rows : [])
 
+/**
+ * The rows of a list with those of its next page. What was added to the list meanwhile has moved the others on: the page
+ * then begins with the last of those that are there.
+ */
+function joined<Row>(earlier: readonly Row[], next: readonly Row[]): readonly Row[] {
+  const begins = next.map(row => JSON.stringify(row))
+  const ends = earlier.slice(Math.max(0, earlier.length - next.length)).map(row => JSON.stringify(row))
+  while (ends.some((text, at) => text !== begins[at])) ends.shift()
+  return [...earlier, ...next.slice(ends.length)]
+}
+
 /** So many pages come back at once. */
 const MOST_PAGES = 5
 
@@ -88,7 +99,7 @@ export class PagedList<Row> extends Behaviour {
       this.status = 'failed'
       return
     }
-    this.rows = [...earlier, ...reply.rows]
+    this.rows = joined(earlier, reply.rows)
     this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
     this.total = reply.total ?? (page === 1 ? 0 : this.total)
     this.page = page + pages - 1

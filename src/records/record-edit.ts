@@ -218,7 +218,14 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
     back()
   }
 
+  /** Leaves what was entered where it is kept. */
+  protected putAside(): void {
+    back()
+  }
+
   async goBack(): Promise<void> {
-    if (!this.unsaved || this.show || (await ask('是否确认返回?若没有保存则数据会被清空'))) this.leave()
+    // whoever is to look whether his save arrived finds what he entered again
+    if (this.unsaved && (this.unconfirmed || this.task)) this.putAside()
+    else if (!this.unsaved || this.show || (await ask('是否确认返回?若没有保存则数据会被清空'))) this.leave()
   }
 }

@@ -65,11 +65,21 @@ export class DraftKeeper {
           resumes = undefined
         },
       ),
+      watch(
+        () => page.unsaved,
+        unsaved => {
+          // a save that isn't followed by a load has made a document that is known to nobody here
+          if (!unsaved) this.base = ''
+        },
+        { flush: 'sync' },
+      ),
       watch([() => page.tableData, () => page.settingForm.costList, () => page.unconfirmed], () => this.keep()),
       watch([() => page.form, () => page.unsaved], () => this.keep(), { deep: true }),
     ]
     screen.onLeave.add(() => {
       for (const stop of stops) stop()
+      // the list shows again at once
+      if (this.kept && !page.unsaved) void dropDraft(this.id)
       this.keep()
     })
   }
@@ -148,7 +158,7 @@ export class DraftKeeper {
       await ask(`单据${fate}，未保存的内容仅供查看`, { noCancel: true })
       return
     }
-    const changed = page.selectId !== '' && head.base !== this.base
+    const changed = page.selectId !== '' && head.base !== '' && head.base !== this.base
     if (changed && !(await ask('单据已被他人修改，是否以未保存的内容继续?'))) return
     this.id = id
     this.kept = true

@@ -113,7 +113,37 @@ test('a first save without an answer is looked for without losing the lines; who
   await other.apply({ header, lines: [soap] })
   await drafts(2)
   await Promise.all([other.toList(), say(true)])
+  // the list that shows now has read them already
+  expect(draftsOf(path)).toHaveLength(1)
+})
+
+test('who leaves while his save runs as a task keeps what he entered, in case it fails', async () => {
+  const page = await open()
+  await page.apply({ header, lines: [biscuit] })
   await drafts(1)
+  Object.assign(page, { task: {} })
+  await page.toList()
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(draftsOf(path)).toHaveLength(1)
+})
+
+test('a save that came back with exceptional goods is not taken for the change of somebody else', async () => {
+  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+  const page = await open({ id })
+  page.editGood(0, { ...biscuit, count: '9' })
+  const exceptionDetails = { dels: [{ goodsId: '1001', name: '饼干' }] }
+  await desk.order('on', {
+    method: 'POST',
+    path: 'vouchers/create',
+    reply: { content: { exceptionDetails } },
+    merge: true,
+  })
+  await Promise.all([page.saveOrder('NOAUDIT'), answer(DkCkOdGoods)])
+  page.editGood(-1, soap)
+  const draft = await drafts(1)
+  endSession()
+  const again = await resume(draft)
+  await vi.waitFor(() => expect(again.tableData).toHaveLength(2))
 })
 
 test('a document that others have gone on with: approved it is only shown, changed the user decides', async () => {

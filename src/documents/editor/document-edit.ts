@@ -130,7 +130,7 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
 
   private async mayLeave(): Promise<boolean> {
     // whoever is to look whether his save arrived finds what he entered again
-    if (this.state === '3' || this.loading !== 'done' || this.unconfirmed) return true
+    if (this.state === '3' || this.loading !== 'done' || this.unconfirmed || this.task) return true
     if (!(await ask('是否确认返回?若没有保存则数据会被清空'))) return false
     this.unsaved = false
     return true

@@ -12,6 +12,7 @@ export const editorScreen = (Editor: EditorClass, family: Family): Component =>
   defineComponent(() => {
     const screen = useScreen()
     const page = new Editor(screen, family)
-    if (!page.show) new DraftKeeper(page, screen)
+    // a document that was opened to view can be recalled and edited
+    new DraftKeeper(page, screen)
     return () => h(DocumentEditor, { page })
   })

@@ -365,6 +365,7 @@ export abstract class VoucherProtocol extends Behaviour {
   /** The end of a task; true when it carried the document on. */
   protected async auditClose(progress: TaskProgress | undefined, action: Action, own = true): Promise<boolean> {
     if (progress?.isClose) {
+      if (progress.code === 2) this.unsaved = false
       back()
       return false
     }

@@ -46,6 +46,14 @@ test("opens with today's documents and adds page after page to its totals", asyn
   expect(page.totals.map(total => total.text).slice(0, 2)).toEqual([String(page.list.total), sum.toFixed(3)])
 })
 
+test('a document that comes while the user scrolls shows no other one twice', async () => {
+  const page = await openList()
+  await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'QR-NEW' }, details: [] })
+  while (page.list.status === 'loadmore') await page.list.more()
+  expect(new Set(numbers(page)).size).toBe(page.list.rows.length)
+  expect(page.list.rows.length).toBe(page.list.total - 1)
+})
+
 test('later pages, reloads and returns keep to the search that was last started', async () => {
   const page = await openList()
   page.form.values.keyword = 'QR'

@@ -134,6 +134,9 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
     this.end(supplier)
   }
 
+  protected override putAside(): void {
+    this.end()
+  }
   protected override leave(): void {
     askedSuppliers.keep(this.application, { typed: undefined })
     this.end()
