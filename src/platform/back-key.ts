@@ -1,5 +1,5 @@
 import { dialogs } from './dialogs'
-import { back, currentScreen } from './navigation'
+import { back, currentScreen, screens } from './navigation'
 import { overlay, SHOWN_AFTER } from './overlay'
 
 /** The phone's back key: a wait is given up if it can be, then the topmost dialog takes it, then the screen's own back entry. */
@@ -9,6 +9,8 @@ export function pressBack(): void {
     mask.cancel?.()
     // who hasn't seen yet that he waits has meant what he saw
     if (overlay.masks.length > 0 || performance.now() - mask.since > SHOWN_AFTER) return
+    // but two quick presses don't leave the app
+    if (dialogs.length === 0 && screens.length <= 1) return
   }
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()

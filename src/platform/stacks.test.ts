@@ -48,9 +48,11 @@ test('the back key gives up a wait that can be given up, and leaves any other', 
   pressBack()
   expect([overlay.masks.length, paths()]).toEqual([0, ['/menu', '/list']])
   // one that is not seen yet doesn't hold the user
-  wait(performance.now())
-  pressBack()
-  expect([overlay.masks.length, paths()]).toEqual([0, ['/menu']])
+  for (const _ of [1, 2]) {
+    wait(performance.now())
+    pressBack()
+    expect([overlay.masks.length, paths(), leaveApp.mock.calls.length]).toEqual([0, ['/menu'], 0])
+  }
 })
 
 test('of two quick taps one screen opens, and going back gives up an opening', async () => {

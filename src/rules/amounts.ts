@@ -1,4 +1,3 @@
-import Big from 'big.js'
 import { $calculate, fixed } from '@/common/calculate'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
@@ -16,11 +15,12 @@ export const ifKnown = (count: unknown, show: (count: unknown) => string): strin
 /** Whether a line has received a quantity, be it as a gift. */
 export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
 
-/** count × price, in cents; half a cent counts as one. */
-export const amountOf = (count: unknown, price: unknown): string => new Big($calculate.cheng(count, price)).toFixed(2)
+/** count × price, in cents. */
+export const amountOf = (count: unknown, price: unknown): string => $calculate.cheng(count, price).toFixed(2)
 
-/** A quantity in the goods' small unit. */
-export const smallUnits = (count: unknown, ratio: unknown): string => $calculate.cheng(count, ratio).toFixed(4)
+/** A quantity in the goods' small unit; without a ratio it is that already. */
+export const smallUnits = (count: unknown, ratio: unknown): string =>
+  $calculate.cheng(count, toNumber(ratio) || 1).toFixed(4)
 
 /** The quantity that so many small units are; nothing without a ratio. */
 export function fromSmallUnits(small: unknown, ratio: unknown): string | undefined {

@@ -21,10 +21,12 @@ export function payDate(
     case 'OTHER':
       return inDays(day)
     case 'DATE': {
-      const later = options.thisMonthToo && day > Number(now.format('DD')) ? 0 : 1
-      const month = new DateHelper(now.format('YYYY-MM-01')).add(later, 'months')
-      const last = Number(month.add(1, 'months').add(-1, 'days').format('DD'))
-      return month.format('YYYY-MM-') + String(Math.min(Math.max(day, 1), last)).padStart(2, '0')
+      const dayIn = (later: number) => {
+        const month = new DateHelper(now.format('YYYY-MM-01')).add(later, 'months')
+        const last = Number(month.add(1, 'months').add(-1, 'days').format('DD'))
+        return month.format('YYYY-MM-') + String(Math.min(Math.max(day, 1), last)).padStart(2, '0')
+      }
+      return options.thisMonthToo && dayIn(0) > now.format('YYYY-MM-DD') ? dayIn(0) : dayIn(1)
     }
     default:
       return inDays(0)

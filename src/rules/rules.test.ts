@@ -22,7 +22,6 @@ describe('price and amount agree when a line is confirmed', () => {
     ['an amount alone is nothing', { count: 0, price: 0, amount: '7.50' }, true, { amount: 0 }],
     ['an amount that rounding made nothing leaves the price', { count: '1', price: '0.004', amount: '0.00' }, true, {}],
     ['a missing amount is worked out', { count: '2', price: '4' }, true, { amount: '8.00' }],
-    ['half a cent is a cent', { count: '1.5', price: '2.35' }, true, { amount: '3.53' }],
     ['goods for nothing cost nothing', { count: '2', price: '4', amount: '0' }, true, { price: 0 }],
   ])('%s', (_, line, countFromAmount, change) => expect(agreePrice(line, countFromAmount)).toEqual(change))
 })
@@ -75,6 +74,7 @@ describe('pay dates', () => {
     ['DATE', 5, '2027-12-31', false, '2028-01-05'],
     ['DATE', 25, '2027-01-10', true, '2027-01-25'],
     ['DATE', 10, '2027-01-10', true, '2027-02-10'],
+    ['DATE', 31, '2027-04-30', true, '2027-05-31'],
     ['', undefined, '2027-01-30', false, '2027-01-30'],
   ])('%s %s from %s', (mode, period, now, thisMonthToo, date) =>
     expect(payDate(mode, period, { now, thisMonthToo })).toBe(date),

@@ -19,6 +19,8 @@ interface Head {
   order: number[]
   /** What the document on the server was like when the work began. */
   base: string
+  /** The user has left while the server was still saving it. */
+  saving: boolean
 }
 
 /** The change that is to be kept is drawn first. */
@@ -119,7 +121,7 @@ export class DraftKeeper {
       return this.next++
     })
     const head = { form, costList: settingForm.costList, supPriceSetting: settingForm.supPriceSetting, unconfirmed }
-    const text = JSON.stringify({ ...head, order, base: this.base } satisfies Head)
+    const text = JSON.stringify({ ...head, order, base: this.base, saving: Boolean(page.task) } satisfies Head)
     const at = new DateHelper().format('YYYY-MM-DD HH:mm')
 
     for (let from = 0; from < fresh.length; from += SLICE) {
@@ -159,7 +161,8 @@ export class DraftKeeper {
       return
     }
     const changed = page.selectId !== '' && head.base !== '' && head.base !== this.base
-    if (changed && !(await ask('单据已被他人修改，是否以未保存的内容继续?'))) return
+    const cause = head.saving ? '单据在上次保存后有变动' : '单据已被他人修改'
+    if (changed && !(await ask(`${cause}，是否以未保存的内容继续?`))) return
     this.id = id
     this.kept = true
     head.order.forEach((serial, at) => {

@@ -346,9 +346,9 @@ test('codes that come over an open popup or a running save wait; those too late 
   await next
 
   const audit = page.saveOrder('AUDIT')
-  const late = page.scanGoods('肥皂')
-  await Promise.all([audit, say(true), late])
-  expect([page.state, overlay.toast]).toEqual(['3', '单据已不能修改，未录入肥皂'])
+  const late = ['肥皂', '毛巾'].map(code => page.scanGoods(code))
+  await Promise.all([audit, say(true), ...late])
+  expect([page.state, overlay.toast]).toEqual(['3', '单据已不能修改，未录入肥皂、毛巾'])
 })
 
 test('settings become what their texts read as', () => {

@@ -326,11 +326,9 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
     const invalid = await open(DkCkOdGoods, { changeData, authorityClean, apply: rows => this.application(rows) })
     if (invalid) this.deleteError(invalid)
     else if (!authorityClean) {
-      const { unsaved } = this
-      this.show = true
-      this.happened('opened')
       // what he had entered before stays kept
-      this.unsaved = unsaved
+      this.show = true
+      this.state = '3'
     }
   }
 

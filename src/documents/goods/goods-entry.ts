@@ -196,7 +196,7 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
    * another code is looked up wait for their turn.
    */
   async scanGoods(typed?: string): Promise<void> {
-    if (!this.submitLoading && !this.mayEdit()) return
+    if (!this.mayEdit() && !this.submitLoading) return
     const code = typed ?? (await scanCode().catch(() => toast('扫描失败')))
     if (!code) return
     this.scanned.push(code.trim())
@@ -206,9 +206,12 @@ export abstract class GoodsEntryMixin extends VoucherProtocol {
       while (this.scanned.length > 0) {
         await this.free()
         const next = this.scanned.shift() ?? ''
-        if (this.left) return
-        if (!this.readonly) await this.getScanGoods(next)
-        else toast(`单据已不能修改，未录入${next}`, 3000)
+        if (this.left || this.readonly) {
+          const late = [next, ...this.scanned].join('、')
+          toast(`${this.left ? '' : '单据已不能修改，'}未录入${late}`, 3000)
+          return
+        }
+        await this.getScanGoods(next)
       }
     } finally {
       this.scanning = false

@@ -24,7 +24,7 @@ class CountLine extends BatchPopup {
   fields() {
     const { count, ratio } = this.goodMsg
     const small = quantity('adjustCount', '盘点数量（小单位）', false)
-    return [quantity('count', '盘点数量'), { ...small, show: () => countFormat(smallUnits(count, ratio || 1)) }]
+    return [quantity('count', '盘点数量'), { ...small, show: () => countFormat(smallUnits(count, ratio)) }]
   }
 }
 

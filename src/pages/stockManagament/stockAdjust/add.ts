@@ -81,7 +81,7 @@ class AdjustPopup extends ControlGoodMixin {
   override settle(): void {
     if (this.last === 'amount') super.settle()
     const { count, giftCount, ratio } = this.goodMsg
-    this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), ratio)
+    this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), toNumber(ratio) || 1)
   }
 }
 
