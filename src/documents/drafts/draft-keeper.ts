@@ -175,12 +175,18 @@ export class DraftKeeper {
   }
 }
 
+/** What users change in a line, whatever the document is. The rest, such as the stock, changes by itself. */
+const FIGURES = [
+  ...(['id', 'goodsItemId', 'count', 'giftCount', 'confirmCount', 'barCount', 'limitCount', 'vipLimitCount'] as const),
+  ...(['price', 'amount', 'outPrice', 'inPrice', 'specialPrice'] as const),
+]
+
 /** Tells whether a document is as it was: its header, and a sum over what its lines say. */
-function fingerprint({ selectId, form, tableData }: DocumentEditMixin): string {
+function fingerprint({ selectId, form, tableData, setsPrices }: DocumentEditMixin): string {
   if (!selectId) return ''
   let sum = 0
-  for (const { id, goodsItemId, count, giftCount, price, amount } of tableData) {
-    const text = `${id}|${goodsItemId}|${count}|${giftCount}|${price}|${amount}`
+  for (const line of tableData) {
+    const text = setsPrices ? JSON.stringify(line) : FIGURES.map(field => line[field]).join('|')
     for (let at = 0; at < text.length; at++) sum = (Math.imul(sum, 31) + text.charCodeAt(at)) | 0
   }
   return JSON.stringify([form, tableData.length, sum])

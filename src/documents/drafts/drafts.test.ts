@@ -42,8 +42,11 @@ const header = { merchantId: '111', warehouseId: '1111', orderTime: '2026-12-01'
 const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3', price: '2.5' }
 const soap: GoodsLine = { goodsId: '1002', goodsItemId: '1042', no: 'G2', name: '肥皂', count: '1', price: '4' }
 
-async function open(query: Record<string, string> = {}): Promise<DocumentEditMixin> {
-  const page = await openEditor('stockManagament/otherIn', query)
+async function open(
+  query: Record<string, string> = {},
+  family = 'stockManagament/otherIn',
+): Promise<DocumentEditMixin> {
+  const page = await openEditor(family, query)
   new DraftKeeper(page, screens.at(-1)!)
   await page.init()
   return page
@@ -169,6 +172,26 @@ test('a document that others have gone on with: approved it is only shown, chang
   const closed = await resume(draft)
   expect(await say(true)).toBe('单据已审核，未保存的内容仅供查看')
   expect([closed.state, closed.mark[0], closed.tableData.length, draftsOf(path).length]).toEqual(['3', '已审核', 2, 1])
+})
+
+test('a price that a colleague has changed meanwhile is not written over without a question', async () => {
+  const family = 'goodsManagement/priceAdjustment/vipPriceAdjust'
+  const page = await open({}, family)
+  const lines = [biscuit, soap].map(goods => ({ ...goods, vipPrice: 10 }))
+  await page.apply({ header: {}, lines })
+  await page.saveOrder('NOAUDIT')
+  const { selectId: id } = page
+  page.editGood(0, { ...page.tableData[0], vipPrice: 11 })
+  const kept = () => draftsOf(`/pages/${family}/add`)[0]
+  await vi.waitFor(() => expect(kept()?.documentId).toBe(id))
+  const draft = kept()!.id
+  endSession()
+
+  const other = await open({ id }, family)
+  other.editGood(1, { ...other.tableData[1], vipPrice: 7 })
+  await other.saveOrder('NOAUDIT')
+  await open({ id, draft }, family)
+  expect(await say(false)).toContain('已被他人修改')
 })
 
 test('a store that is full disturbs nothing, and gets every line once it has room', async () => {

@@ -128,6 +128,9 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
 
   // ---- leaving ----
 
+  /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
+  readonly setsPrices: boolean = false
+
   private async mayLeave(): Promise<boolean> {
     // whoever is to look whether his save arrived finds what he entered again
     if (this.state === '3' || this.loading !== 'done' || this.unconfirmed || this.task) return true

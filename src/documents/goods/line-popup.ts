@@ -96,7 +96,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   /** The focused field's value is marked: the next key replaces it. */
   marked = false
   /** What the focused field held before: it comes back when the field is left empty. */
-  private before: unknown = ''
+  protected before: unknown = ''
   private pressed = false
 
   constructor(

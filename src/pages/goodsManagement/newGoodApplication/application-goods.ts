@@ -1,4 +1,5 @@
 import { $http, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
+import { toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
@@ -18,14 +19,28 @@ const MOST_BYTES = 500 * 1024 + 511
 /** The form of a goods that an application asks for: it begins with what the application says, and decides on it. */
 export class ApplicationGoods extends GoodsEdit {
   private readonly application: Application
+  private readonly resumes: boolean
   override readonly keptAt: string
   override readonly staysDry = ['COMBINATION', 'MIXED', 'CODE', 'SPLIT']
 
-  constructor({ path, query: { obj = '' }, onLeave }: Pick<Screen, 'path' | 'query' | 'onLeave'>) {
+  constructor({ path, query: { obj = '', draft = '' }, onLeave }: Pick<Screen, 'path' | 'query' | 'onLeave'>) {
     const application = parseJson<Application>(obj) ?? {}
     super({ query: { isEdit: application.isEdit ? '1' : '' }, onLeave })
     this.application = application
+    this.resumes = draft !== ''
     this.keptAt = `${path}?obj=${encodeURIComponent(obj)}`
+  }
+
+  /** Who goes on with unsaved work has before him what the application says by now, and the supplier made for it. */
+  protected override async load(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
+    const { application } = this
+    const now = this.resumes ? await loadApplication(application.id) : undefined
+    if (now) {
+      const { id, supplierId, supplierName, supplierType } = application
+      const made = toNumber(now.addSupplierType) !== 0 && { supplierId, supplierName, supplierType }
+      Object.assign(application, now, { id }, made)
+    }
+    return super.load()
   }
 
   protected override take(content: RecordReply<GoodsRecord>): void {

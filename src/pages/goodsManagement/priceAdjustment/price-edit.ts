@@ -68,6 +68,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
   /** The header's mark for the kind of price, where there is one. */
   protected readonly flag: string = ''
   abstract readonly kept: readonly Adjusted[]
+  override readonly setsPrices = true
   abstract readonly popupTitle: string
   abstract get popupRows(): readonly PriceRow[]
   /** A card's prices, each with its caption. */

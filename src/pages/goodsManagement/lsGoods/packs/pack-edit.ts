@@ -214,7 +214,9 @@ export class PackageEdit extends PackEdit {
       return
     }
     const { bigCodes = [], ...goods } = readPack(flattenEnums(record) as Record<string, unknown>)
-    const { ratio } = this.form
+    const { ratio, hasSale, ladderPriceContent } = this.form
+    // nothing of the package that was begun goes over to the goods
+    this.form = { hasSale, ladderPriceContent } as typeof this.form
     this.codeList = bigCodes.map(({ code }) => code)
     this.set({ ...goods, ratio: toNumber(goods.ratio) > 1 ? goods.ratio : ratio, isBind: true })
   }
