@@ -102,6 +102,7 @@ test('many barcodes and large amounts stay readable on a small phone', async ({ 
     reply: { status: 2000, content: [{ merchantName: '店', dhCount: count }] },
   })
   await page.getByRole('button', { name: '商品详情' }).last().click()
+  await expect(page.getByLabel('请输入商品编号或条码')).toBeFocused()
   await page.keyboard.type('100003')
   await page.keyboard.press('Enter')
   await page.getByRole('tab', { name: '库存信息' }).click()

@@ -27,6 +27,9 @@ export const overlay = shallowReactive({
   moved: 0,
 })
 
+/** So many milliseconds after a tap another one may still be its second half. */
+export const DOUBLE_TAP = 300
+
 /** Another thing is under the finger than a moment ago: a tap meant for the first must not reach it. */
 export const moved = (): void => void overlay.moved++
 

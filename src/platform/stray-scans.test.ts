@@ -22,7 +22,7 @@ test('a code that no field takes is told, and presses no button; what a person t
   expect(type(button!, '6901234', 8)).toBe(false)
   expect(overlay.toast).toBe('未录入6901234')
   toast('')
-  expect(type(button!, '6901234', 80)).toBe(true)
+  expect(type(button!, '6901234', 400)).toBe(true)
   expect(type(button!, '', 8)).toBe(true)
   expect(type(field!, '6901234', 8)).toBe(true)
   expect(overlay.toast).toBe('')

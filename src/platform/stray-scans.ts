@@ -1,7 +1,7 @@
 import { toast } from './overlay'
 
-/** The longest time between two keys of a scanner, in milliseconds. Nobody types that fast. */
-const NEXT_KEY = 50
+/** The longest time between two keys of a slow scanner, in milliseconds. Nobody means to type so much at a button. */
+const NEXT_KEY = 300
 const SHORTEST_CODE = 4
 
 /** Whether what is typed goes into an element. */

@@ -61,6 +61,8 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   get mark(): readonly [text: string | undefined, colour: string] {
     return marks[this.form.state ?? ''] ?? [this.form.stateText, 'var(--warning)']
   }
+  /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
+  readonly setsPrices: boolean = false
   /** Whether it prints: the frame then shows the printer. */
   readonly prints: boolean = false
   /** What the title bar says over the header, where that isn't the title. */
@@ -127,9 +129,6 @@ export abstract class DocumentEditMixin extends GoodsEntryMixin {
   }
 
   // ---- leaving ----
-
-  /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
-  readonly setsPrices: boolean = false
 
   private async mayLeave(): Promise<boolean> {
     // whoever is to look whether his save arrived finds what he entered again

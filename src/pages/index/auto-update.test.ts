@@ -61,6 +61,13 @@ describe('the offer', () => {
     expect([dialogs.length, install.mock.calls]).toEqual([0, [['/tmp/a.apk']]])
   })
 
+  test('the first start after an update offers nothing, whatever is still stored', async () => {
+    announce(1)
+    vi.spyOn(runtime, 'installedVersion').mockResolvedValueOnce('6.1.0')
+    await autoUpdate()
+    expect(dialogs).toHaveLength(0)
+  })
+
   test.each<[string, () => void]>([
     ['更新失败', () => download.mockRejectedValue(new Error('404'))],
     ['安装失败', () => install.mockRejectedValue(new Error('refused'))],

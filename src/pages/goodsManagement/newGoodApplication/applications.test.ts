@@ -195,6 +195,19 @@ test('a save right after a barcode waits until that is tested', async () => {
   expect((await desk.requests('goods/create')).filter(({ method }) => method === 'POST')).toEqual([])
 })
 
+test('who goes on with unsaved work on an application has before him what it says by now', async () => {
+  const address = 'goods/applyGoods/6001/update'
+  const { content } = await $http.get<{ formData: Application }>(address)
+  const { press } = await list()
+  await press('处理', content!.formData.name!)
+  await goodsForm()
+  await $http.putJSON(address, { ...content!.formData, goodsType: 'NORMAL', supplierType: 'NORMAL', price: 99 })
+  const { path, query } = screens.at(-1)!
+  const again = new ApplicationGoods(openScreen(path, { ...query, draft: 'kept' }))
+  await again.getData()
+  expect(again.form).toMatchObject({ applyGoodsId: '6001', price: 99 })
+})
+
 test('wrong barcodes keep a goods from being saved', async () => {
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()

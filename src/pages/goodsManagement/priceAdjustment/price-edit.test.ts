@@ -132,7 +132,7 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
   const [, asked] = await Promise.all([choice?.pick?.(), answer(SelectSupplier, supplier)])
   expect(asked).toMatchObject({ orgRange: 2, goodId: '1001' })
   // emptied, his price comes back
-  await typeInto(popup, 'purchasePrice', '', 'enter')
+  for (const text of ['', 'enter']) await popup.changeValue(text)
   expect(page.tableData).toMatchObject([{ purchasePrice: 9, oldPurchasePrice: 4.2, supplierId: '2003' }])
   const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', '2'])

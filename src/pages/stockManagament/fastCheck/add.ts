@@ -40,8 +40,8 @@ export default class QuickCount extends CountEditMixin {
 
   /** A goods that is counted again opens its line: what was counted before is gone on with. */
   override async getScanGoods(code: string) {
-    if (!this.tableData.some(line => isNamed(line, code)) || !(await this.openListed(code)))
-      await super.getScanGoods(code)
+    const listed = this.tableData.some(line => isNamed(line, code)) && (await this.openListed(code))
+    if (!listed) await super.getScanGoods(code)
   }
   /** A line whose barcode merely contains the code comes after the goods that bears it. */
   protected override async takeFound(item: GoodsLine | undefined, code: string) {

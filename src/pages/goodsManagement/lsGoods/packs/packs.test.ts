@@ -159,6 +159,7 @@ test('a save whose answer got lost is not sent again unasked; the small goods’
 test('a goods that was there before becomes a package with its own barcodes and prices', async () => {
   const page = await open(PackageEdit)
   await type(page, 'ratio', '6')
+  page.initBigPice()
   const picking = page.bindGoods()
   const { props, end } = await shown(SelectGoods)
   const accept = props.accept as (row: { id: string }) => Promise<boolean>
@@ -189,6 +190,7 @@ test('a goods that was there before becomes a package with its own barcodes and 
   await picking
   expect(page.form).toMatchObject({ id: free!.id, name: free!.name, price: free!.price, ratio: '6', isBind: true })
   expect([page.codeList, isOpen(page, 'price')]).toEqual([[free!.code], false])
+  expect(page.form).not.toHaveProperty('deliveryBigPrice1')
 
   const saving = page.saveGoods()
   await answer(AlertBigMsg, true)
