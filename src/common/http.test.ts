@@ -5,13 +5,15 @@ import { storage } from '@/platform/storage'
 import { $http, fileUrl, RequestLost, settled } from './http'
 
 const server = vi.fn<typeof fetch>()
+const load = vi.fn(async () => ({}))
 const answer = (body: string, status = 200) => server.mockImplementation(async () => new Response(body, { status }))
 const sent = () => server.mock.lastCall as [string, RequestInit & { headers: Record<string, string> }]
 
 beforeEach(() => {
   vi.stubGlobal('fetch', server)
   answer('{"status":2000,"success":true}')
-  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
+  load.mockClear()
+  setUpNavigation({ findRoute: () => ({ title: '', load }), leaveApp: () => {} })
 })
 
 afterEach(() => {
@@ -121,9 +123,7 @@ describe('an ended session', () => {
     answer('{"status":"4010","message":"请重新登录"}')
     const replies = await Promise.all(Array.from({ length: 10 }, () => $http.get('x')))
     await vi.waitFor(() => expect(paths()).toEqual(['/pages/index/index']))
-    const login = screens[0]
-    await Promise.resolve()
-    expect(screens[0]).toBe(login)
+    expect(load).toHaveBeenCalledOnce()
     expect(replies[9]?.message).toBe('请重新登录')
     expect(['token', 'info', 'permissions', 'nowAccount'].map(storage.get)).toEqual(['', '', '', ''])
   })

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
+import { organisationField, warehouseField } from '@/select-model/search-fields'
 import { type SearchField, SearchForm, scanButton } from './search-form'
 
 const goods: SearchField = { key: 'goodsName', id: 'goodsId', placeholder: '' }
@@ -30,8 +31,7 @@ test('a scan begins no search while something else is missing', async () => {
 })
 
 test('what was chosen within an organisation goes when another one is chosen, and only then', () => {
-  const organisation: SearchField = { key: 'orgName', id: 'orgId', placeholder: '' }
-  const warehouse: SearchField = { key: 'warehouseName', id: 'warehouseId', placeholder: '', within: 'orgId' }
+  const [organisation, warehouse] = [organisationField('机构'), warehouseField('仓库')]
   const form = new SearchForm([organisation, warehouse])
   form.set(organisation, '人民路店', '111')
   form.set(warehouse, '门店仓', '1111')

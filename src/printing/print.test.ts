@@ -94,12 +94,12 @@ test('what waits for a printer that is gone is not printed later, and doesn’t 
 })
 
 test('who stops a print gets the label that has begun', async () => {
-  printAll([part(30, 1), part(30, 2), part(30, 3)], printer)
+  printAll([part(25, 1), part(25, 2), part(25, 3)], printer)
   await pass(1)
   expect(overlay.work?.text).toBe('正在打印 0/3')
   overlay.work?.stop()
   await pass(9)
-  expect([sizes(), overlay.toast]).toEqual([[20, 20, 20], '已停止打印，已打印2张'])
+  expect([sizes(), overlay.toast]).toEqual([[20, 20, 10], '已停止打印，已打印2张'])
   services.mockRejectedValue(new Error('out of reach'))
   writeData(part(3, 9), printer)
   await pass(3)

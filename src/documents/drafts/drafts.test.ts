@@ -63,7 +63,7 @@ function endSession(): void {
 
 test('what was entered is there again after the session has ended, and gone once it is saved', async () => {
   const page = await open()
-  await page.apply({ header, lines: [biscuit, soap] })
+  await page.apply({ header, lines: [biscuit, soap], settings: { supPriceSetting: 'STOCK_COST' } })
   await drafts(1)
   written.mockClear()
   page.editGood(0, { ...biscuit, count: '4' })
@@ -74,7 +74,7 @@ test('what was entered is there again after the session has ended, and gone once
   expect(draft).toMatchObject({ documentId: '', lines: 2, unconfirmed: false })
   const again = await resume(draft)
   await vi.waitFor(() => expect(again.tableData.map(line => line.count)).toEqual(['4', '1']))
-  expect([again.form.warehouseId, again.state]).toEqual(['1111', '1'])
+  expect([again.form.warehouseId, again.settingForm.supPriceSetting, again.state]).toEqual(['1111', 'STOCK_COST', '1'])
 
   const info = storage.get('info')
   storage.setJson('info', { merchantId: '111', id: 'another' })

@@ -11,6 +11,7 @@ import OtherIn from '@/pages/stockManagament/otherIn/add'
 import family from '@/pages/stockManagament/otherIn/index'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
 import { SelectWarehouse } from '@/select-model'
 import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
 import { parseSettings } from './voucher-protocol'
@@ -146,6 +147,10 @@ test('who only looks changes nothing: not after a task, nor by its questions; he
 
   const { selectId } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
   const approver = await view(selectId)
+  const rights = storage.get('permissions')
+  storage.setJson('permissions', ['otherIn:details'])
+  expect(approver.bar()).toEqual([])
+  storage.set('permissions', rights)
   const press = (text: string) =>
     approver
       .bar()
@@ -207,6 +212,8 @@ test('a server task holds the document until its outcome is known, whatever beco
 
 test('lines without a quantity go before an audit, and the rest is saved first', async () => {
   const page = await saved([biscuit, soap])
+  await page.deleteOne(page.tableData[1]!)
+  expect(page.state).toBe('1')
   page.tableData = [biscuit, { ...soap, count: 0 }]
   const audit = page.saveOrder('AUDIT')
   expect((await answer(GoodsNoCount, true)).title).toBe('入库')
@@ -228,6 +235,7 @@ test('an audit in several steps: the log takes the decision, a rejected document
   const rejected = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
   await Promise.all([rejected.saveOrder('AUDIT'), answer(AuditLogs, { state: 2, refuseReason: '数量不对' })])
   expect(rejected.form.state).toBe('REJECT')
+  expect((await desk.requests('/audit')).at(-1)?.body.refuseReason).toBe('数量不对')
   const recall = rejected.saveOrder('AUDIT')
   expect(await say(true)).toBe('是否确认召回该单据?')
   await recall
@@ -250,6 +258,8 @@ test('exception goods stop a save: new master data and clearing act on every lin
   dialogs[0]?.end({ goods: [invalid], groups: [] })
   await vi.waitFor(() => expect(page.tableData.every(line => line.goodsId !== invalid)).toBe(true))
   expect(page.tableData.length).toBeGreaterThan(0)
+  await page.saveOrder('NOAUDIT')
+  expect((await desk.requests('vouchers/create')).at(-1)?.body.voucher.id).toBe(page.selectId)
 })
 
 test('exception rows that name the package or the line find it too; what names none clears nothing', async () => {
@@ -313,6 +323,8 @@ test('codes scanned quickly wait for their turn; a goods that is there already i
   page.editGood(-1, { ...popup.goodMsg, count: '1' })
   dialogs[0]?.end()
   await scans
+  const found = [soap, { ...page.tableData[0], code: '饼干' }]
+  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: found } } })
   const again = page.scanGoods('饼干')
   expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')
   await again

@@ -156,7 +156,10 @@ test('a delete whose reply is lost shows what became of the document', async () 
 })
 
 test('buttons follow the rights and the state; a row without a number was never audited', async () => {
+  const addition = { sum: { count: 999 } }
+  await desk.order('on', { path: 'voucher/vouchers', reply: { content: { addition } }, merge: true })
   const page = await openList({ totals: [countTotal(), amountTotal()] })
+  expect(page.totals[1]?.text).toBe('999.000')
   const buttons = (state: string) =>
     page.buttons({ id: '1', no: '1', state: { key: state, text: '' } }).map(button => button.text)
   expect(buttons('NOAUDIT')).toEqual(['查看', '编辑', '删除'])

@@ -166,6 +166,8 @@ test("goods that aren't the supplier's are refused, or asked about, when they ar
   expect([taken, question]).toEqual([true, '该商品不属于当前供应商，确认要添加吗？'])
   await page.apply({ settings: { purchaseLockSupplierGoods: true } })
   expect([await page.mayAdd(biscuits), overlay.toast]).toEqual([false, '商品[饼干]，不属于当前供应商！'])
+  await page.getScanGoods('nothing has this')
+  expect((await desk.requests('selectGoods')).at(-1)?.query.supplierId).toBe('2003')
 })
 
 test('goods on their way are asked about before a save; who went on once is not asked again', async () => {

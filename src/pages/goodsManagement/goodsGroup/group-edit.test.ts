@@ -65,7 +65,7 @@ test('a group whose goods have prices of their own is made, and keeps its ladder
   popup.start()
   await typeInto(popup, 'ladderPrice1', '4', 'enter')
   expect(overlay.toast).toBe('请输入商品的阶梯价格2')
-  await typeInto(popup, 'ladderPrice2', '5', 'enter')
+  await typeInto(popup, 'ladderPrice2', '4', 'enter')
   expect(overlay.toast).toBe('商品的阶梯价2要小于阶梯价1')
   await typeInto(popup, 'ladderPoint1', '150')
   await typeInto(popup, 'ladderPrice2', '3.5', 'enter')

@@ -52,6 +52,7 @@ test('a new goods is made at the shelf, and documents find it', async () => {
   await type(page, 'vipPrice', '2.9')
   expect([page.form.vipPrice2, page.form.vipPrice3]).toEqual(['2.9', '2.9'])
 
+  page.set({ price: '0' })
   const saving = page.saveGoods()
   expect(await say(true)).toBe('条码1校验失败,是否确认保存')
   await saving

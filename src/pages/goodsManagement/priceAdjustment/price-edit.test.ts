@@ -63,7 +63,8 @@ test.each<[string, Adjusted, Adjusted | undefined]>([
   // a tap goes on with the price that is there
   await typeInto(popup, price, `${popup.typing}1234`)
   if (rate) await typeInto(popup, rate, '150')
-  await popup.changeValue('enter')
+  await Promise.all([popup.changeValue('enter'), popup.changeValue('enter')])
+  expect(page.tableData).toHaveLength(1)
   const [line] = page.tableData
   const old = `old${price.charAt(0).toUpperCase()}${price.slice(1)}` as keyof GoodsLine
   expect(line).toMatchObject({ [price]: '1234', [old]: goods[price], goodsId: goods.id, ...(rate && { [rate]: 100 }) })
@@ -162,6 +163,11 @@ test('one document for several kinds of price shows and warns of those that were
     ...['purchasePrice', 'price', 'pointVal', 'specialPointVal'],
     ...['vipPoint', 'vipPoint2', 'vipPoint3'],
   ])
+  const typed = (range: (typeof ranges)[number]) => range.popup.map(row => row(popup).key)
+  const untyped = ranges.filter(
+    range => range.popup.length > 0 && range.card.some(([, price]) => !typed(range).includes(price)),
+  )
+  expect(untyped).toEqual([])
   await typeInto(popup, 'price', '0', 'enter')
   await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
   // other kinds keep what belongs to them

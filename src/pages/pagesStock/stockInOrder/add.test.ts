@@ -111,7 +111,7 @@ describe('against purchase orders', () => {
     }))
     const pick = async (yes: boolean) => {
       const picked = page.selectDkRow(page.headerRows[0]!)
-      await answer(SelectDocuments, rows)
+      expect(await answer(SelectDocuments, rows)).toMatchObject({ query: { state: 'AUDIT' } })
       expect(await say(yes)).toBe('切换订货单会清空单据明细，是否确认切换？')
       await picked
     }
@@ -163,6 +163,7 @@ describe('against purchase orders', () => {
     await answer(ControlGood)
     await scan
 
+    await page.apply({ settings: { storeInOrderPurchaseGoodsAdd: true } })
     const typed = { productTime: today(), ...ordered }
     expect((await enter(page, typed, { count: '10.5' }, 0)).stored).toBe(false)
     expect(overlay.toast).toBe('入库数量不能大于订货单订货数量')

@@ -133,6 +133,7 @@ describe('from a receipt', () => {
 test.each<[string, GoodsLine, string, string | undefined]>([
   ['no batch', {}, 'BO', '商品[饼干],未选择批次号'],
   ['more than the batch holds', { batchNo: 'P1', batchStockCount: '9' }, 'BO', '商品[饼干],退货数量不能大于批次库存量'],
+  ['an empty batch', { batchNo: 'P1', batchStockCount: 0 }, 'BO', '商品[饼干],退货数量不能大于批次库存量'],
   ['a batch of unknown stock', { batchNo: 'P1' }, 'BO', undefined],
   ['the warehouse chooses', {}, 'CK', undefined],
 ])('a return out of a cold store: %s', async (_, batch, batchOut, refusal) => {
