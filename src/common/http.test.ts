@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { $http, fileUrl, RequestLost, settled } from './http'
+import { $http, fileUrl, isDone, isRefused, RequestLost, settled } from './http'
 
 const server = vi.fn<typeof fetch>()
 const load = vi.fn(async () => ({}))
@@ -139,4 +139,17 @@ describe('an ended session', () => {
     expect(storage.get('token')).toBe('new')
     expect(paths()).toEqual([])
   })
+})
+
+test.each([
+  { reply: { status: 2000 }, done: true, refused: false },
+  { reply: { status: 2000, success: false }, done: false, refused: true },
+  { reply: { status: 500, success: true }, done: false, refused: true },
+  { reply: { status: null, success: true }, done: true, refused: false },
+  { reply: { status: 200, success: true }, own: 200, done: true, refused: false },
+  { reply: { message: '请求失败' }, done: false, refused: false },
+  { reply: undefined, done: false, refused: false },
+])('$reply counts as done: $done, as refused: $refused', ({ reply, own, done, refused }) => {
+  const told = reply as Parameters<typeof isDone>[0]
+  expect([isDone(told, own), isRefused(told, own)]).toEqual([done, refused])
 })

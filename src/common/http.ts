@@ -1,6 +1,6 @@
 import { inTime } from '@/platform/in-time'
 import { currentScreen, relaunch } from '@/platform/navigation'
-import { showMask, toast } from '@/platform/overlay'
+import { masked, showMask, toast } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import { clearSession, giveUpSession, isReplaced } from './session'
 import { settings } from './settings'
@@ -132,6 +132,23 @@ export async function settled<T>(request: Promise<T>): Promise<T | undefined> {
     throw error
   }
 }
+
+/**
+ * Whether the server has done what it was asked for. A few of its desks say so with a status of their own. A field that is
+ * `null` is as good as missing.
+ */
+export function isDone(reply: ResponseEnvelope | undefined, status = 2000): boolean {
+  if (!reply || reply.success === false) return false
+  return reply.status == null ? reply.success === true : Number(reply.status) === status
+}
+
+/** Whether the server itself says that it has not. Anything else that isn't done may have been done all the same. */
+export const isRefused = (reply: ResponseEnvelope | undefined, status?: number): boolean =>
+  reply !== undefined && (reply.status != null || reply.success != null) && !isDone(reply, status)
+
+/** Sends a change with the screen held back until the answer has come; nothing comes when the reply was lost. */
+export const sending = <T>(text: string, request: () => Promise<T>): Promise<T | undefined> =>
+  masked(text, () => settled(request()))
 
 /**
  * Waits for an answer with the screen held back. A wait that only reads can be given up with the back key: nothing comes

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { userInfo } from '@/common/session'
 import type { DocumentRow, GoodsLine } from '@/common/voucher'
-import { GoodsEntryMixin } from '@/documents/goods/goods-entry'
+import { GoodsEntry } from '@/documents/goods/goods-entry'
 import { DocumentListMixin, type ListKind } from '@/documents/list/document-list'
 import { storage } from '@/platform/storage'
 import { openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
@@ -33,7 +33,7 @@ test.each(families)('%s shows no price to whom all are hidden', async folder => 
 
   const shown = () => {
     const texts: unknown[] = [kind.rows.map(row => row.text?.(list.list.rows[0]!, kind.priceKind)), list.totals]
-    if (!(page instanceof GoodsEntryMixin)) return JSON.stringify(texts)
+    if (!(page instanceof GoodsEntry)) return JSON.stringify(texts)
     page.tableData = [1, 2].map(goodsDeliveryMode => ({ ...line, goodsDeliveryMode }))
     for (const item of page.tableData) {
       const popup = page.control({ item, type: 'edit', index: 0 })

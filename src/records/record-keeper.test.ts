@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { draftsOf } from '@/documents/drafts/drafts'
+import { draftsOf } from '@/forms/drafts'
+import { type KeptTexts, keptTexts } from '@/platform/kept-texts'
 import { back, screens } from '@/platform/navigation'
-import { type Records, records } from '@/platform/records'
 import { storage } from '@/platform/storage'
 import { openScreen, say, useDesk } from '@/testing/desk'
 import { RecordEdit, type RecordReply } from './record-edit'
@@ -9,15 +9,15 @@ import { keepRecord } from './record-keeper'
 
 const desk = useDesk()
 const stored = new Map<string, string>()
-const write: Records['write'] = async put => {
+const write: KeptTexts['write'] = async put => {
   for (const [key, text] of put) stored.set(key, text)
 }
 const written = vi.fn(write)
-Object.assign(records, {
+Object.assign(keptTexts, {
   write: written,
   read: async prefix => new Map([...stored].filter(([key]) => key.startsWith(prefix))),
   remove: async prefix => void stored.delete(prefix),
-} satisfies Records)
+} satisfies KeptTexts)
 beforeEach(() => {
   stored.clear()
   storage.remove('drafts')

@@ -1,10 +1,10 @@
 import { watch } from 'vue'
 import { DateHelper } from '@/common/date-helper'
-import { currentOwner, dropDraft, listDraft } from '@/documents/drafts/drafts'
+import { currentOwner, dropDraft, listDraft } from '@/forms/drafts'
 import { ask } from '@/platform/dialogs'
+import { keptTexts } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
-import { records } from '@/platform/records'
 import { parseJson } from '@/platform/storage'
 import type { RecordEdit } from './record-edit'
 
@@ -67,7 +67,7 @@ export function keepRecord(
     const { selectId: documentId, unconfirmed } = page
     const [form, own] = [changed({ ...page.form }, loaded.form), changed(page.own, loaded.own)]
     const before = { form: only(loaded.form, form), own: only(loaded.own, own) }
-    await records.write([[`${id}/`, JSON.stringify({ form, own, before, unconfirmed } satisfies Work)]])
+    await keptTexts.write([[`${id}/`, JSON.stringify({ form, own, before, unconfirmed } satisfies Work)]])
     // saved or given up in the meantime
     if (!kept) {
       await dropDraft(id)
@@ -81,7 +81,7 @@ export function keepRecord(
   }
 
   async function resume(): Promise<void> {
-    const stored = await records.read(`${id}/`).catch(() => new Map<string, string>())
+    const stored = await keptTexts.read(`${id}/`).catch(() => new Map<string, string>())
     const work = parseJson<Work>(stored.get(`${id}/`))
     if (!work) {
       waits = false

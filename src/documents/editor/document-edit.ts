@@ -12,7 +12,7 @@ import {
 } from '@/common/voucher'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
-import { GoodsEntryMixin } from '@/documents/goods/goods-entry'
+import { GoodsEntry } from '@/documents/goods/goods-entry'
 import { ask, open } from '@/platform/dialogs'
 import { back, functionOf } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
@@ -53,7 +53,7 @@ const marks: Record<string, readonly [text: string, colour: string]> = {
  * The editor of a document with goods lines: a header, then the entry of goods. A family names its type, rows, checks
  * and lookup, and overrides what only it does differently.
  */
-export abstract class DocumentEditMixin extends GoodsEntryMixin {
+export abstract class DocumentEditMixin extends GoodsEntry {
   abstract readonly headerRows: readonly HeaderRow[]
   /** What must be there before the goods are entered, and before a save, in the order in which it is asked for. */
   abstract readonly nextChecks: readonly Check[]

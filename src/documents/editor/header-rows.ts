@@ -1,6 +1,7 @@
 import type { Parameters } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { type GoodsLine, keyOf, type Place, type VoucherHeader } from '@/common/voucher'
+import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { sum } from '@/rules/amounts'
 import { type BatchOutField, batchList } from '@/rules/batches'
@@ -19,7 +20,6 @@ import {
   type WarehouseRow,
 } from '@/select-model'
 import type { Change, DocumentEditMixin } from './document-edit'
-import type { FormRow } from './form-row'
 import SelectExpense from './SelectExpense.vue'
 
 type Page = DocumentEditMixin

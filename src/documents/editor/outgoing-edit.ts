@@ -19,7 +19,7 @@ export const batchNotes = (line: GoodsLine, prefix: LinePrefix = ''): Note[] => 
 ]
 
 /** The editor of a document that takes goods out of a warehouse, from a named batch where the rules ask for one. */
-export abstract class OutgoingEditMixin extends DocumentEditMixin {
+export abstract class OutgoingEdit extends DocumentEditMixin {
   /** What is said of a line that takes more than its batch holds: "报损货量不能大于批次库存量". */
   abstract readonly overBatch: string
   /** Whether that is tested only for goods with a shelf life. */

@@ -5,7 +5,7 @@ import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
-import { SupplierEditMixin } from './supplier-edit'
+import { SupplierDocumentEdit } from './supplier-edit'
 
 /** The goods that can be bought. */
 export const goodsToBuy: Parameters = {
@@ -16,7 +16,7 @@ export const goodsToBuy: Parameters = {
 }
 
 /** The editor of a purchase: an order, a receipt, a return. The settings may lock it to the supplier's own goods. */
-export abstract class PurchaseEditMixin extends SupplierEditMixin {
+export abstract class PurchaseEdit extends SupplierDocumentEdit {
   /** The setting that allows only the supplier's own goods. */
   abstract readonly lockSetting: string
   /** What the fetch of all the supplier's goods names itself by. */

@@ -1,10 +1,8 @@
-import { ControlGoodMixin } from '@/documents/goods/control-good'
-import type { SupplierEditMixin } from './supplier-edit'
+import { PricedPopup } from '@/documents/goods/priced-popup'
+import type { SupplierDocumentEdit } from './supplier-edit'
 
 /** The popup of a line bought from a supplier, or returned to him. Its price starts from what he asks. */
-export abstract class PurchaseLineMixin<
-  Page extends SupplierEditMixin = SupplierEditMixin,
-> extends ControlGoodMixin<Page> {
+export abstract class PurchaseLine<Page extends SupplierDocumentEdit = SupplierDocumentEdit> extends PricedPopup<Page> {
   override readonly countFromAmount = true
 
   override start(): void {

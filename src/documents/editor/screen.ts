@@ -1,5 +1,5 @@
 import { type Component, defineComponent, h } from 'vue'
-import { DraftKeeper } from '@/documents/drafts/draft-keeper'
+import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import { type Screen, useScreen } from '@/platform/navigation'
 import DocumentEditor from './DocumentEditor.vue'
 import type { DocumentEditMixin } from './document-edit'

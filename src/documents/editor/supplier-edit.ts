@@ -5,14 +5,14 @@ import { toast } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import type { MenuEntry } from './document-edit'
 import { emptied } from './header-rows'
-import { OutgoingEditMixin } from './outgoing-edit'
+import { OutgoingEdit } from './outgoing-edit'
 import type { Happening } from './voucher-protocol'
 
 /**
  * The editor of a document with one supplier. It starts goods from his prices, asks about those that he does not supply,
  * and can fetch all that he does.
  */
-export abstract class SupplierEditMixin extends OutgoingEditMixin {
+export abstract class SupplierDocumentEdit extends OutgoingEdit {
   /** What the fetch of all the supplier's goods says without a supplier or a warehouse. */
   abstract readonly fetchHint: string
   override readonly overBatch: string = ''

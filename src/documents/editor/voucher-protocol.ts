@@ -16,7 +16,7 @@ import type {
   VoucherSettings,
 } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
-import { ServerTask } from '@/documents/audit/server-task'
+import { ServerTask } from '@/forms/server-task'
 import { ask, open } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { masked, toast } from '@/platform/overlay'

@@ -26,7 +26,7 @@ export interface Note {
 }
 
 /** The entry of a document's goods: how they are found, become lines, and look on the screen. */
-export abstract class GoodsEntryMixin extends VoucherProtocol {
+export abstract class GoodsEntry extends VoucherProtocol {
   /** Whether the header is shown, or the goods. */
   hasEntry = true
   /** The heads over the lines: the goods, and the two figures at their right. */

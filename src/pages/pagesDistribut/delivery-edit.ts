@@ -16,10 +16,11 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { OutgoingEditMixin } from '@/documents/editor/outgoing-edit'
+import { OutgoingEdit } from '@/documents/editor/outgoing-edit'
 import { read, sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
-import { amount, ControlGoodMixin, type LineField, price, quantity } from '@/documents/goods/control-good'
+import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
+import { PricedPopup } from '@/documents/goods/priced-popup'
 import { field, madeBy } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
@@ -46,7 +47,7 @@ interface Requests {
 }
 
 /** The editor of goods that go between a centre and a store because the store has asked for it. */
-export abstract class DeliveryEditMixin extends OutgoingEditMixin {
+export abstract class DeliveryEdit extends OutgoingEdit {
   abstract readonly requests: Requests
   override readonly titleList = ['商品信息/配送数量', '配送单价', '金额小计'] as const
   override readonly viewLabel = '单据明细'
@@ -222,7 +223,7 @@ const centreWarehouse: HeaderRow = {
   async pick(page) {
     const change = await plain.pick?.(page)
     const requests = sourcesIn(page.form.applyVouchers)
-    if (!change || requests.length === 0 || !(page instanceof DeliveryEditMixin)) return change
+    if (!change || requests.length === 0 || !(page instanceof DeliveryEdit)) return change
     const lines = await reading('加载中', () => summed({ ...page.form, ...change.header }, requests))
     if (!lines) return undefined
     const handed = page.tableData.some(line => toNumber(line.applyCount) > 0)
@@ -235,7 +236,7 @@ const centreWarehouse: HeaderRow = {
 }
 
 /** The popup of a delivered, or returned, line. */
-export abstract class DeliveryLine<Page extends DeliveryEditMixin = DeliveryEditMixin> extends ControlGoodMixin<Page> {
+export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> extends PricedPopup<Page> {
   readonly title = '设定配送数量'
   override readonly tapReplaces = true
   override readonly batchPrice = true

@@ -4,7 +4,7 @@ import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
 import { answer, openEditor, say, useDesk } from '@/testing/desk'
-import type { RequestEditMixin } from './request-edit'
+import type { RequestEdit } from './request-edit'
 
 const desk = useDesk()
 
@@ -17,7 +17,7 @@ const free = (allowed: unknown) => ({
 
 async function asked(family: string, line: GoodsLine, reply?: object): Promise<[string, string]> {
   if (reply) await desk.order('on', { path: scheme, ...reply })
-  const page = await openEditor<RequestEditMixin>(`pagesDistribut/${family}`)
+  const page = await openEditor<RequestEdit>(`pagesDistribut/${family}`)
   await page.init()
   await page.apply({ header, lines: [{ goodsId: '1', name: '饼干', ...line }] })
   overlay.toast = ''
@@ -46,7 +46,7 @@ test.each<[string, string, GoodsLine, object | undefined, string[]]>([
 ])('%s', async (_, family, line, reply, expected) => expect(await asked(family, line, reply)).toEqual(expected))
 
 test('the limit stops a line on Enter; another centre takes the store, its goods and its scheme along', async () => {
-  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header })
   const line = { goodsId: '1', name: '饼干', count: '5', centreCount: 3 }
@@ -70,7 +70,7 @@ const storeRow = 1
 const line = { goodsId: '1', name: '饼干', count: '5', centreCount: 3 }
 
 test('what is gone on with in a later visit has its limit too', async () => {
-  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   page.takeUp(header, [line], false)
   await page.saveOrder('NOAUDIT')
@@ -78,7 +78,7 @@ test('what is gone on with in a later visit has its limit too', async () => {
 })
 
 test('a scheme that can no longer be read leaves the limit as it was', async () => {
-  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header, lines: [{ ...line, count: '3' }] })
   expect(await page.confirmEdit(line, 0)).toBe(false)
@@ -90,7 +90,7 @@ test('a scheme that can no longer be read leaves the limit as it was', async () 
 
 test('Enter and a save wait for a late scheme; a wait that is given up sends nothing', async () => {
   await desk.order('on', { path: scheme, delay: 300, times: 2 })
-  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header, lines: [{ ...line, count: '3' }] })
   const saving = page.saveOrder('NOAUDIT')
@@ -103,7 +103,7 @@ test('Enter and a save wait for a late scheme; a wait that is given up sends not
 })
 
 test('the same store again asks for its warehouse anew; before there are lines another centre keeps the store', async () => {
-  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header, lines: [line] })
   const pick = (row: number, id: string) =>
@@ -122,7 +122,7 @@ test('the same store again asks for its warehouse anew; before there are lines a
 test('an urgency that the office leaves open goes out as it is shown', async () => {
   const voucher = { no: '', state: 'NOAUDIT' }
   await desk.order('on', { path: 'vouchers/create', reply: { status: 2000, content: { voucher } } })
-  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   expect(page.form.applyTypeText).toBe('普通要货')
   await page.apply({ header, lines: [{ ...line, count: '3' }] })
@@ -131,7 +131,7 @@ test('an urgency that the office leaves open goes out as it is shown', async () 
 })
 
 test("another warehouse's stock is not known before the goods are looked up there", async () => {
-  const page = await openEditor<RequestEditMixin>('pagesDistribut/backRequireGood')
+  const page = await openEditor<RequestEdit>('pagesDistribut/backRequireGood')
   await page.init()
   await page.apply({ header })
   await page.apply({ lines: [{ ...line, stockCount: 0 }] })
@@ -143,7 +143,7 @@ test("another warehouse's stock is not known before the goods are looked up ther
 })
 
 test('goods that the centre no longer delivers are not found', async () => {
-  const page = await openEditor<RequestEditMixin>('pagesDistribut/LSrequireGood')
+  const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header })
   page.hasEntry = false

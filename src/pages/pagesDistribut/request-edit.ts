@@ -21,7 +21,7 @@ import { parseJson } from '@/platform/storage'
 import { ifKnown, smallUnits } from '@/rules/amounts'
 
 /** The editor in which a store asks its centre for something: to send goods, or to take them back. */
-export abstract class RequestEditMixin extends DocumentEditMixin {
+export abstract class RequestEdit extends DocumentEditMixin {
   /** "要货" or "退货" */
   abstract readonly word: string
   /** Whether a quantity may exceed what the centre can do, as long as its delivery scheme hasn't said so. */
@@ -178,7 +178,7 @@ export const requestChecks = (word: string): readonly Check[] => [
 export const known = (count: unknown): string => ifKnown(count, money)
 
 /** The popup in which the quantity is set, beside what the store has and what the centre can do. */
-export class RequestLine extends LinePopup<RequestEditMixin> {
+export class RequestLine extends LinePopup<RequestEdit> {
   readonly title = `设定${this.page.word}数量`
 
   fields() {

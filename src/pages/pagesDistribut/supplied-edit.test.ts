@@ -7,7 +7,7 @@ import { storage } from '@/platform/storage'
 import { payDate } from '@/rules/pay-date'
 import { SelectBatch, SelectDocuments, SelectMerchant, SelectSupplier, SelectWarehouse } from '@/select-model'
 import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
-import type { SuppliedEditMixin } from './supplied-edit'
+import type { SuppliedEdit } from './supplied-edit'
 
 const desk = useDesk()
 
@@ -21,13 +21,13 @@ const biscuit: GoodsLine = {
 }
 
 async function filled(family: 'requireSupplier' | 'refundSupplier', more: VoucherHeader = {}, lines: GoodsLine[] = []) {
-  const page = await openEditor<SuppliedEditMixin>(`pagesDistribut/${family}`)
+  const page = await openEditor<SuppliedEdit>(`pagesDistribut/${family}`)
   await page.init()
   await page.apply({ header: { ...header, ...more }, lines })
   return page
 }
 
-const choose = (page: SuppliedEditMixin, label: string) =>
+const choose = (page: SuppliedEdit, label: string) =>
   page.selectDkRow(page.headerRows.find(row => row.label === label)!)
 
 const saveBody = async () =>

@@ -1,9 +1,9 @@
 import type { Parameters } from '@/common/http'
 import { amountFormat, countFormat, money, priceFormat } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
-import { PurchaseLineMixin } from '@/documents/editor/purchase-line'
-import { SupplierEditMixin } from '@/documents/editor/supplier-edit'
-import { amount, type LineField, price } from '@/documents/goods/control-good'
+import { PurchaseLine } from '@/documents/editor/purchase-line'
+import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
+import { amount, type LineField, price } from '@/documents/goods/line-popup'
 import { type CardRow, field, madeBy, supplier } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { amountOf, deliveredAmount, orderedTone, sum } from '@/rules/amounts'
@@ -15,7 +15,7 @@ import { documentNo } from '@/select-model/search-fields'
  * The editor of goods that a supplier brings to a store in the place of its centre, or gets back from there. It shows what
  * the centre asks for them; what the supplier does follows unseen.
  */
-export abstract class SuppliedEditMixin extends SupplierEditMixin {
+export abstract class SuppliedEdit extends SupplierDocumentEdit {
   readonly fetchHint = '请选择供应商和入库仓库后操作'
   override readonly numbers = ['totalCount', 'amount', 'deliveryAmount'] as const
 
@@ -65,7 +65,7 @@ export abstract class SuppliedEditMixin extends SupplierEditMixin {
 }
 
 /** The popup of such a line. Only its quantity is typed; both amounts follow it. */
-export abstract class SuppliedLine extends PurchaseLineMixin<SuppliedEditMixin> {
+export abstract class SuppliedLine extends PurchaseLine<SuppliedEdit> {
   override readonly smallUnit = 'totalCount'
   override readonly agrees = false
 

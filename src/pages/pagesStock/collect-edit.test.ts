@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
-import type { LineField } from '@/documents/goods/control-good'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { startDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier, SelectWarehouse } from '@/select-model'
 import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
-import type { CollectEditMixin } from './collect-edit'
+import type { CollectEdit } from './collect-edit'
 
 const desk = useDesk()
 
@@ -18,7 +18,7 @@ const bought: GoodsLine = { ...goods, goodsDeliveryMode: 2, supplierId: '1', sup
 const families = { 订货采集: 'stockBookingSumOrder', 退货采集: 'stockOutSumOrder' }
 
 async function filled(family: keyof typeof families, lines: GoodsLine[] = []) {
-  const page = await openEditor<CollectEditMixin>(`pagesStock/${families[family]}`)
+  const page = await openEditor<CollectEdit>(`pagesStock/${families[family]}`)
   await page.init()
   await page.apply({ header, lines })
   return page
@@ -164,7 +164,7 @@ test('an order is saved with lines without a quantity and asks at its audit; a r
 })
 
 test('another warehouse clears an order after a question, and leaves a return as it is', async () => {
-  const pick = async (page: CollectEditMixin, id: string) => {
+  const pick = async (page: CollectEdit, id: string) => {
     const row = page.headerRows.find(row => row.label === '采集仓库')
     if (row) await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id, name: '仓', locationManage: 2 })])
   }

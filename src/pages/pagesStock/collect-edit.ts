@@ -3,22 +3,16 @@ import { HIDDEN, money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, handler, organisation, remark, text, warehouse } from '@/documents/editor/header-rows'
-import {
-  amount,
-  ControlGoodMixin,
-  type LineField,
-  type PopupChoice,
-  price,
-  quantity,
-} from '@/documents/goods/control-good'
 import type { Note } from '@/documents/goods/goods-entry'
+import { amount, type LineField, type PopupChoice, price, quantity } from '@/documents/goods/line-popup'
+import { PricedPopup } from '@/documents/goods/priced-popup'
 import { open } from '@/platform/dialogs'
 import { amountOf, isSet, lineAmount, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
 /** The editor of a collection: what a store orders or returns, line by line through a centre or with a supplier. */
-export abstract class CollectEditMixin extends DocumentEditMixin {
+export abstract class CollectEdit extends DocumentEditMixin {
   /** What the names of its settings begin with. */
   abstract readonly settingPrefix: 'purchaseCollect' | 'refundCollect'
   /** The kinds of supplier that a line may name, separated by commas; all when not given. */
@@ -91,7 +85,7 @@ export const collectedFor = (clearsLines: 'another' | 'never') => [
 
 type Centre = Pick<GoodsLine, 'centreId' | 'centreNo' | 'centreName' | 'deliveryPrice'>
 
-export class CollectLine extends ControlGoodMixin<CollectEditMixin> {
+export class CollectLine extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
   override readonly countFromAmount = true
 

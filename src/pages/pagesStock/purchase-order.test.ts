@@ -2,13 +2,13 @@ import { describe, expect, test } from 'vitest'
 import { DateHelper, today } from '@/common/date-helper'
 import { userInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
-import type { LineField } from '@/documents/goods/control-good'
+import type { LineField } from '@/documents/goods/line-popup'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectMerchant, SelectSupplier } from '@/select-model'
 import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
-import type { PurchaseOrderMixin } from './purchase-order'
+import type { PurchaseOrder } from './purchase-order'
 
 const desk = useDesk()
 
@@ -26,7 +26,7 @@ const biscuits: GoodsLine = {
 }
 
 async function filled(title: keyof typeof families, lines: GoodsLine[] = []) {
-  const page = await openEditor<PurchaseOrderMixin>(`pagesStock/${families[title]}`)
+  const page = await openEditor<PurchaseOrder>(`pagesStock/${families[title]}`)
   await page.init()
   await page.apply({ header, lines })
   return page

@@ -11,16 +11,16 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { PurchaseEditMixin } from '@/documents/editor/purchase-edit'
-import { PurchaseLineMixin } from '@/documents/editor/purchase-line'
+import { PurchaseEdit } from '@/documents/editor/purchase-edit'
+import { PurchaseLine } from '@/documents/editor/purchase-line'
 import type { Happening } from '@/documents/editor/voucher-protocol'
-import { amount, price, quantity } from '@/documents/goods/control-good'
 import type { Note } from '@/documents/goods/goods-entry'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { fromSmallUnits } from '@/rules/amounts'
 import { mergeLines } from '@/rules/merging'
 
 /** The editor of an order to a supplier, whether it is received once or again and again. */
-export abstract class PurchaseOrderMixin extends PurchaseEditMixin {
+export abstract class PurchaseOrder extends PurchaseEdit {
   override readonly titleList = ['商品信息/数量', '单价', '金额小计'] as const
   override readonly nextLabel = '下一步： 录入单据明细'
   override readonly zeroTitle = '订货'
@@ -81,7 +81,7 @@ export const orderedFrom = (terms?: SupplierTerms) => [
   priceSetting('订货单价'),
 ]
 
-class PurchaseOrderLine extends PurchaseLineMixin<PurchaseOrderMixin> {
+class PurchaseOrderLine extends PurchaseLine<PurchaseOrder> {
   readonly title = '设定订货商品'
   override readonly smallUnit = this.page.smallUnit
   override readonly tapReplaces = true

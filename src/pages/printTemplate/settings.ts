@@ -1,6 +1,6 @@
 import { Behaviour } from '@/common/behaviour'
 import { toNumber } from '@/common/number-format'
-import type { FormRow } from '@/documents/editor/form-row'
+import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { SelectCustomer } from '@/select-model'
 

@@ -29,7 +29,7 @@ class CountLine extends BatchPopup {
 }
 
 /** The editor of a stock count. The server compares the counts with its books. */
-export abstract class CountEditMixin extends DocumentEditMixin {
+export abstract class CountEdit extends DocumentEditMixin {
   override readonly titleList = ['商品/盘点数量', '', ''] as const
   override readonly searches = true
   override readonly showsDate = true

@@ -1,7 +1,7 @@
 import type { LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
-import { OutgoingEditMixin } from '@/documents/editor/outgoing-edit'
-import type { ControlGoodMixin } from '@/documents/goods/control-good'
+import { OutgoingEdit } from '@/documents/editor/outgoing-edit'
+import type { PricedPopup } from '@/documents/goods/priced-popup'
 import { StockInLine, StockOutLine } from './stock-line'
 import { stockChecks } from './stock-rows'
 
@@ -11,7 +11,7 @@ const stockHeads = ['商品/数量/赠送', '单价', '小计金额'] as const
 export const workedOut = ['price', 'amount', 'adjustCount', 'totalCount', 'stockCount'] as const
 
 /** The editor of goods that come into a warehouse without having been bought. */
-export abstract class StockInEditMixin extends DocumentEditMixin {
+export abstract class StockInEdit extends DocumentEditMixin {
   override readonly titleList = stockHeads
   override readonly showsDate = true
   /** What the popup calls a line's quantity. */
@@ -21,13 +21,13 @@ export abstract class StockInEditMixin extends DocumentEditMixin {
     return ''
   }
 
-  control(operation: LineOperation): ControlGoodMixin {
+  control(operation: LineOperation): PricedPopup {
     return new StockInLine(this, operation)
   }
 }
 
 /** The editor of goods that leave a warehouse without being sold. */
-export abstract class StockOutEditMixin extends OutgoingEditMixin {
+export abstract class StockOutEdit extends OutgoingEdit {
   override readonly titleList = stockHeads
   override readonly numbers = workedOut
   readonly nextChecks = stockChecks
@@ -37,7 +37,7 @@ export abstract class StockOutEditMixin extends OutgoingEditMixin {
     return ''
   }
 
-  control(operation: LineOperation): ControlGoodMixin {
+  control(operation: LineOperation): PricedPopup {
     return new StockOutLine(this, operation)
   }
 }

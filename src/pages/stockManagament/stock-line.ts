@@ -1,8 +1,9 @@
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
-import { amount, ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { PricedPopup } from '@/documents/goods/priced-popup'
 
 /** The popup of a stock document's line. Its price starts from the goods' stock cost. */
-abstract class StockLine extends ControlGoodMixin<DocumentEditMixin & { readonly countLabel: string }> {
+abstract class StockLine extends PricedPopup<DocumentEditMixin & { readonly countLabel: string }> {
   readonly countLabel = this.page.countLabel
   readonly title: string = `设定${this.countLabel}`
   override readonly smallUnit = 'adjustCount'

@@ -1,7 +1,7 @@
 import { $http, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
-import type { FormRow, RowOption } from '@/documents/editor/form-row'
+import type { FormRow, RowOption } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'

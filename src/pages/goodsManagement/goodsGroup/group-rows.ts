@@ -1,4 +1,4 @@
-import type { FormRow, RowOption } from '@/documents/editor/form-row'
+import type { FormRow, RowOption } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import type { FormTab } from '@/records/record-edit'
 import { type Option, SelectCustomer } from '@/select-model'

@@ -1,5 +1,5 @@
 import { $http, reading } from '@/common/http'
-import type { FormRow } from '@/documents/editor/form-row'
+import type { FormRow } from '@/forms/form-row'
 import { moved, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { RecordEdit, type Refusal } from '@/records/record-edit'

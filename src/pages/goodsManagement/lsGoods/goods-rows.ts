@@ -1,5 +1,5 @@
 import type { Numeric } from '@/common/number-format'
-import type { FormRow, RowOption } from '@/documents/editor/form-row'
+import type { FormRow, RowOption } from '@/forms/form-row'
 import type { FormSection, FormTab } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
 import { barcode, moreCodes } from './barcode-edit'

@@ -1,5 +1,5 @@
 import { toNumber } from '@/common/number-format'
-import type { FormRow } from '@/documents/editor/form-row'
+import type { FormRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import type { ApplicationEdit } from './application-edit'
 import { sharesSales } from './suppliers'

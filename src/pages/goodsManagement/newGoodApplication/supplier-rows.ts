@@ -1,4 +1,4 @@
-import type { FormRow } from '@/documents/editor/form-row'
+import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import type { FormSection, FormTab } from '@/records/record-edit'
 import { type Option, SelectCustomer } from '@/select-model'

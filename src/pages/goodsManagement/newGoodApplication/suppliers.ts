@@ -1,7 +1,7 @@
 import { $http, type PagedContent, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { Enumerated } from '@/common/voucher'
-import { currentOwner } from '@/documents/drafts/drafts'
+import { currentOwner } from '@/forms/drafts'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'

@@ -4,7 +4,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { oneOf } from '@/documents/editor/header-rows'
 import { quantity } from '@/documents/goods/line-popup'
 import { isMissing } from '@/rules/amounts'
-import { known, RequestEditMixin, RequestLine, requestChecks, requestRows } from '../request-edit'
+import { known, RequestEdit, RequestLine, requestChecks, requestRows } from '../request-edit'
 
 const urgencies = [
   { value: '0', text: '普通要货' },
@@ -14,7 +14,7 @@ const urgencies = [
 const urgency = { ...oneOf('要货等级', urgencies, 'applyTypeText', 'applyType'), must: true }
 
 /** What a store asks its distribution centre to send. */
-export default class Requisition extends RequestEditMixin {
+export default class Requisition extends RequestEdit {
   readonly word = '要货'
   override readonly zeroTitle = this.word
   readonly startsFree = true

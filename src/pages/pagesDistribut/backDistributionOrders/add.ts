@@ -3,9 +3,9 @@ import type { Action, GoodsLine, LineOperation, LocationSide, VoucherSaveBody } 
 import type { Check } from '@/documents/editor/document-edit'
 import { batchOut, untilNumbered, warehouse } from '@/documents/editor/header-rows'
 import { readWarehouse } from '@/documents/editor/source-documents'
-import { amount } from '@/documents/goods/control-good'
+import { amount } from '@/documents/goods/line-popup'
 import { ask } from '@/platform/dialogs'
-import { DeliveryEditMixin, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
+import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
 
 const requests = {
   label: '退货申请单',
@@ -17,7 +17,7 @@ const requests = {
 }
 
 /** What a store sends back to its centre, out of the store's batches into the centre's locations. */
-export default class DistributionReturn extends DeliveryEditMixin {
+export default class DistributionReturn extends DeliveryEdit {
   readonly requests = requests
 
   readonly headerRows = [

@@ -2,10 +2,10 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { isMissing } from '@/rules/amounts'
-import { RequestEditMixin, RequestLine, requestChecks, requestRows } from '../request-edit'
+import { RequestEdit, RequestLine, requestChecks, requestRows } from '../request-edit'
 
 /** What a store wants its distribution centre to take back. */
-export default class ReturnRequest extends RequestEditMixin {
+export default class ReturnRequest extends RequestEdit {
   readonly word = '退货'
   override readonly zeroTitle = this.word
   readonly startsFree = false

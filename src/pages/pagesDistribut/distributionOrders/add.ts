@@ -2,9 +2,9 @@ import { amountFormat, countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation, Place } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { batchOut, untilNumbered, warehouse } from '@/documents/editor/header-rows'
-import { amount, quantity } from '@/documents/goods/control-good'
+import { amount, quantity } from '@/documents/goods/line-popup'
 import { sum } from '@/rules/amounts'
-import { DeliveryEditMixin, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
+import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
 
 const requests = {
   label: '要货单',
@@ -16,7 +16,7 @@ const requests = {
 const ASK = '切换要货仓库后会重新初始化单据，是否确认切换？'
 
 /** What a centre sends to one of its stores, out of its own batches and locations. */
-export default class DistributionOrder extends DeliveryEditMixin {
+export default class DistributionOrder extends DeliveryEdit {
   readonly requests = requests
   override readonly linePrefix = 'centre'
   override readonly batchOutField = 'centreBatchOut'

@@ -15,10 +15,10 @@ import {
 } from '@/documents/editor/header-rows'
 import { sources } from '@/documents/editor/source-documents'
 import { fromReceipt } from '@/documents/editor/supplier-sources'
-import { quantity } from '@/documents/goods/control-good'
+import { quantity } from '@/documents/goods/line-popup'
 import { field } from '@/lists/card-rows'
 import { fromSmallUnits } from '@/rules/amounts'
-import { pickSupplied, SuppliedEditMixin, SuppliedLine } from '../supplied-edit'
+import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
 
 /**
  * The receipt whose goods go back: it brings centre, store, warehouse, supplier and goods. Goods with codes of their own
@@ -46,7 +46,7 @@ const receipt = sources({
 })
 
 /** Goods that go back from a store to the supplier who delivered them. */
-export default class RefundSupplier extends SuppliedEditMixin {
+export default class RefundSupplier extends SuppliedEdit {
   override readonly headerTitle = '供配退货单列表'
   override readonly viewLabel = '单据明细'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const

@@ -16,8 +16,8 @@ import {
 } from '@/documents/editor/header-rows'
 import { sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { fromOrders } from '@/documents/editor/supplier-sources'
-import { quantity } from '@/documents/goods/control-good'
-import { pickSupplied, SuppliedEditMixin, SuppliedLine } from '../supplied-edit'
+import { quantity } from '@/documents/goods/line-popup'
+import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
 
 /** The centre's order to the supplier: it brings centre, store, warehouse, supplier and goods. */
 const order = sources({
@@ -39,7 +39,7 @@ const order = sources({
 })
 
 /** Goods that a supplier delivers to a store, mostly as the store's centre has ordered them. */
-export default class RequireSupplier extends SuppliedEditMixin {
+export default class RequireSupplier extends SuppliedEdit {
   override readonly zeroTitle = '采购'
   override readonly showsDate = true
   override readonly sourceFields = ['orderInfos', 'orderId', 'orderNo', 'storeInVoucherId', 'storeInVoucherNo'] as const

@@ -1,8 +1,8 @@
 import { attachments, remark, text } from '@/documents/editor/header-rows'
-import { orderedFrom, PurchaseOrderMixin } from '@/pages/pagesStock/purchase-order'
+import { orderedFrom, PurchaseOrder } from '@/pages/pagesStock/purchase-order'
 
 /** A standing order to a supplier, which is received again and again. */
-export default class ContinueBookingOrder extends PurchaseOrderMixin {
+export default class ContinueBookingOrder extends PurchaseOrder {
   readonly smallUnit = undefined
   override readonly findsOwnOnly = true
   override readonly sourceFields = ['orderId', 'orderNo', 'orderName'] as const

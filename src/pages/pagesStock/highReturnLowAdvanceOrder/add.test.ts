@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
-import type { LineField } from '@/documents/goods/control-good'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
 import type HighReturnLowAdvanceOrder from './add'

@@ -15,12 +15,12 @@ import {
   warehouse,
 } from '@/documents/editor/header-rows'
 import { askPurchasePrice } from '@/documents/editor/price-question'
-import { goodsToBuy, PurchaseEditMixin } from '@/documents/editor/purchase-edit'
+import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { orderedTone, sum } from '@/rules/amounts'
 import { HighReturnLowAdvanceLine } from './controlGood'
 
 /** Goods that go back to a supplier at one price and come in again from him at another. */
-export default class HighReturnLowAdvanceOrder extends PurchaseEditMixin {
+export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   override readonly searches = true
   override readonly titleList = ['商品/数量', '单价/金额小计(退货)', '单价/金额小计(入库)'] as const
   override readonly zeroTitle = '退货'

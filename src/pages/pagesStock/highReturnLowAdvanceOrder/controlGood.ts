@@ -1,6 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
-import { amount, ControlGoodMixin, type LineField, price, quantity } from '@/documents/goods/control-good'
+import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
+import { PricedPopup } from '@/documents/goods/priced-popup'
 import { amountOf, isSet } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 
@@ -10,7 +11,7 @@ const sides = [
 ] as const
 
 /** One quantity at two prices: what the supplier pays for the goods, and what he takes for them. */
-export class HighReturnLowAdvanceLine extends ControlGoodMixin {
+export class HighReturnLowAdvanceLine extends PricedPopup {
   readonly title = '设定退货数量'
   override readonly smallUnit = 'totalCount'
   override readonly needsDate = true

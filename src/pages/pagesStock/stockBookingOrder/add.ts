@@ -1,9 +1,9 @@
 import { DateHelper } from '@/common/date-helper'
 import { attachments, date, remark } from '@/documents/editor/header-rows'
-import { orderedFrom, PurchaseOrderMixin } from '@/pages/pagesStock/purchase-order'
+import { orderedFrom, PurchaseOrder } from '@/pages/pagesStock/purchase-order'
 
 /** Goods ordered from a supplier, to be received by a day that the order names. */
-export default class StockBookingOrder extends PurchaseOrderMixin {
+export default class StockBookingOrder extends PurchaseOrder {
   override readonly searches = true
   readonly smallUnit = 'totalCount'
 

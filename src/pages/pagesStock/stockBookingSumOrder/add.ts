@@ -1,10 +1,10 @@
 import type { Action, GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { CollectEditMixin, collectedFor } from '@/pages/pagesStock/collect-edit'
+import { CollectEdit, collectedFor } from '@/pages/pagesStock/collect-edit'
 import { buyFrom } from '@/select-model'
 
 /** The goods that an organisation orders for one of its warehouses. */
-export default class StockBookingSumOrder extends CollectEditMixin {
+export default class StockBookingSumOrder extends CollectEdit {
   readonly settingPrefix = 'purchaseCollect'
   override readonly zeroTitle = '订货'
   override readonly numbers = ['count', 'price', 'amount'] as const

@@ -13,7 +13,7 @@ import {
   warehouse,
 } from '@/documents/editor/header-rows'
 import { askPurchasePrice } from '@/documents/editor/price-question'
-import { goodsToBuy, PurchaseEditMixin } from '@/documents/editor/purchase-edit'
+import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { hasQuantity, orderedTone, sum } from '@/rules/amounts'
 import { mergeLines, sameStock } from '@/rules/merging'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
@@ -22,7 +22,7 @@ import { StockInOrderLine } from './controlGood'
 import { orders, ordersOf } from './orders'
 
 /** Goods received from a supplier, freely or against his orders. */
-export default class StockInOrder extends PurchaseEditMixin {
+export default class StockInOrder extends PurchaseEdit {
   override readonly zeroTitle = '采购'
   readonly lockSetting = 'storeInLockSupplierGoods'
   readonly source = 3

@@ -1,11 +1,11 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, toNumber } from '@/common/number-format'
-import { PurchaseLineMixin } from '@/documents/editor/purchase-line'
-import { amount, type LineField, price, quantity } from '@/documents/goods/control-good'
+import { PurchaseLine } from '@/documents/editor/purchase-line'
+import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { amountOf, isSet } from '@/rules/amounts'
 import type StockInOrder from './add'
 
-export class StockInOrderLine extends PurchaseLineMixin<StockInOrder> {
+export class StockInOrderLine extends PurchaseLine<StockInOrder> {
   readonly title = '设定入库数量'
   override readonly smallUnit = 'totalCount'
   override readonly needsDate = true

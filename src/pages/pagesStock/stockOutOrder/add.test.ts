@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
-import type { LineField } from '@/documents/goods/control-good'
+import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { payDate } from '@/rules/pay-date'
 import { SelectDocuments, SelectSupplier } from '@/select-model'

@@ -12,14 +12,14 @@ import {
   supplier,
   warehouse,
 } from '@/documents/editor/header-rows'
-import { goodsToBuy, PurchaseEditMixin } from '@/documents/editor/purchase-edit'
+import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { mergeLines, sameStock } from '@/rules/merging'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { StockOutOrderLine } from './controlGood'
 import { stockIn } from './stockIn'
 
 /** Goods returned to a supplier, freely or from one of his deliveries. */
-export default class StockOutOrder extends PurchaseEditMixin {
+export default class StockOutOrder extends PurchaseEdit {
   override readonly headerTitle = '采购退货单列表'
   override readonly viewLabel = '单据明细'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const

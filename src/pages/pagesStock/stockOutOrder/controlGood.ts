@@ -1,7 +1,7 @@
-import { PurchaseLineMixin } from '@/documents/editor/purchase-line'
-import { amount, price, quantity } from '@/documents/goods/control-good'
+import { PurchaseLine } from '@/documents/editor/purchase-line'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
 
-export class StockOutOrderLine extends PurchaseLineMixin {
+export class StockOutOrderLine extends PurchaseLine {
   readonly title = '设定退货商品'
   override readonly tapReplaces = true
   override readonly batchPrice = true

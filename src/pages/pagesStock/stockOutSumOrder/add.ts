@@ -1,10 +1,10 @@
 import type { GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { CollectEditMixin, collectedFor } from '@/pages/pagesStock/collect-edit'
+import { CollectEdit, collectedFor } from '@/pages/pagesStock/collect-edit'
 import { BY_STORE, modeOf } from '@/rules/delivery-mode'
 
 /** The goods that an organisation sends back from one of its warehouses. */
-export default class StockOutSumOrder extends CollectEditMixin {
+export default class StockOutSumOrder extends CollectEdit {
   readonly settingPrefix = 'refundCollect'
   override readonly zeroTitle = '退货'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const

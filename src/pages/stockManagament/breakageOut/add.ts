@@ -1,10 +1,10 @@
 import type { Check } from '@/documents/editor/document-edit'
 import { askPurchasePrice } from '@/documents/editor/price-question'
-import { StockOutEditMixin } from '@/pages/stockManagament/stock-edit'
+import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
 import { stockOutRows } from '@/pages/stockManagament/stock-rows'
 
 /** Damaged and spoilt goods, taken off the books. */
-export default class Breakage extends StockOutEditMixin {
+export default class Breakage extends StockOutEdit {
   override readonly countLabel = '报损数量'
   override readonly zeroTitle = '报损'
   readonly overBatch = '报损货量不能大于批次库存量'

@@ -11,12 +11,12 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { CountEditMixin } from '@/pages/stockManagament/count-edit'
+import { CountEdit } from '@/pages/stockManagament/count-edit'
 import { stockWorth, sum } from '@/rules/amounts'
 import { isNamed } from '@/rules/best-match'
 
 /** What lies in a warehouse, counted without a plan. */
-export default class QuickCount extends CountEditMixin {
+export default class QuickCount extends CountEdit {
   readonly headerRows = [
     organisation('盘点机构', { clears: warehouseFields }),
     warehouse('盘点仓库'),

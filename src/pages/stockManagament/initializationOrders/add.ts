@@ -11,7 +11,7 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { StockInEditMixin, workedOut } from '@/pages/stockManagament/stock-edit'
+import { StockInEdit, workedOut } from '@/pages/stockManagament/stock-edit'
 import { StockInitLine } from './controlGood'
 
 /** How the opening stock was found. */
@@ -19,7 +19,7 @@ const kinds = [{ text: '系统导入' }, { text: '人工盘点' }]
 const kind = { ...oneOf('初始类型', kinds, 'subReason'), must: true }
 
 /** The opening stock of a warehouse. */
-export default class StockInit extends StockInEditMixin {
+export default class StockInit extends StockInEdit {
   override readonly searches = 'ordered'
   override readonly numbers = workedOut
 

@@ -1,7 +1,8 @@
 import { toNumber } from '@/common/number-format'
-import { amount, ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { PricedPopup } from '@/documents/goods/priced-popup'
 
-export class StockInitLine extends ControlGoodMixin {
+export class StockInitLine extends PricedPopup {
   readonly title = '设置库存信息'
   override readonly smallUnit = 'totalCount'
   override readonly needsDate = true

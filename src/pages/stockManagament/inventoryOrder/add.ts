@@ -12,7 +12,7 @@ import {
   warehouseFields,
 } from '@/documents/editor/header-rows'
 import { sourcesIn, sourcesText } from '@/documents/editor/source-documents'
-import { CountEditMixin } from '@/pages/stockManagament/count-edit'
+import { CountEdit } from '@/pages/stockManagament/count-edit'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { plan, preCounts } from './sources'
@@ -28,7 +28,7 @@ const planFields: readonly (keyof VoucherHeader)[] = [
 ]
 
 /** What lies in a warehouse, counted for a plan. */
-export default class CountEntry extends CountEditMixin {
+export default class CountEntry extends CountEdit {
   override readonly sourceFields = ['preVoucherInfos'] as const
   override readonly searchForm = { returnStock: true, noState: 'DISABLED', hasManageStock: true }
 

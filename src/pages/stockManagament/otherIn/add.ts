@@ -1,9 +1,9 @@
 import type { Check } from '@/documents/editor/document-edit'
-import { StockInEditMixin } from '@/pages/stockManagament/stock-edit'
+import { StockInEdit } from '@/pages/stockManagament/stock-edit'
 import { stockInRows } from '@/pages/stockManagament/stock-rows'
 
 /** Goods taken into a warehouse for any reason but a purchase. */
-export default class OtherIn extends StockInEditMixin {
+export default class OtherIn extends StockInEdit {
   override readonly countLabel = '入库数量'
   override readonly zeroTitle = '入库'
   readonly headerRows = stockInRows('入库', 'moving')

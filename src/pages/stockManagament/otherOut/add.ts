@@ -1,10 +1,10 @@
 import type { GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { StockOutEditMixin } from '@/pages/stockManagament/stock-edit'
+import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
 import { stockOutRows } from '@/pages/stockManagament/stock-rows'
 
 /** Goods taken out of a warehouse for any reason that has no document of its own. */
-export default class OtherOut extends StockOutEditMixin {
+export default class OtherOut extends StockOutEdit {
   override readonly countLabel = '出库数量'
   readonly overBatch = '退出库量不能大于批次库存量'
   override readonly overBatchOnlyPerishable = false

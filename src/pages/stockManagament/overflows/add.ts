@@ -1,11 +1,11 @@
 import type { LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { StockInEditMixin, workedOut } from '@/pages/stockManagament/stock-edit'
+import { StockInEdit, workedOut } from '@/pages/stockManagament/stock-edit'
 import { stockChecks, stockInRows } from '@/pages/stockManagament/stock-rows'
 import { OverflowLine } from './controlGood'
 
 /** Goods found beyond the books, and taken into stock. */
-export default class Overflow extends StockInEditMixin {
+export default class Overflow extends StockInEdit {
   override readonly countLabel = '报溢数量'
   override readonly searches = true
   override readonly zeroTitle = '报溢'

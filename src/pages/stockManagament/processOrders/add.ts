@@ -13,7 +13,7 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { OutgoingEditMixin } from '@/documents/editor/outgoing-edit'
+import { OutgoingEdit } from '@/documents/editor/outgoing-edit'
 import { readWarehouse } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { workedOut } from '@/pages/stockManagament/stock-edit'
@@ -51,7 +51,7 @@ const location: HeaderRow = {
 }
 
 /** A goods made out of others, each of which is taken from a warehouse of its own. */
-export default class GoodsProcess extends OutgoingEditMixin {
+export default class GoodsProcess extends OutgoingEdit {
   override readonly searches = 'ordered'
   override readonly zeroTitle = '扣除'
   override readonly numbers = workedOut
@@ -120,7 +120,7 @@ export default class GoodsProcess extends OutgoingEditMixin {
     return loaded
   }
 
-  override takeUp(...kept: Parameters<OutgoingEditMixin['takeUp']>) {
+  override takeUp(...kept: Parameters<OutgoingEdit['takeUp']>) {
     super.takeUp(...kept)
     void this.readPlaces(this.tableData)
   }

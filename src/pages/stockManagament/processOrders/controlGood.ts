@@ -3,11 +3,12 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { pickWarehouse, takeWarehouse } from '@/documents/editor/header-rows'
 import { read } from '@/documents/editor/source-documents'
-import { ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
+import { price, quantity } from '@/documents/goods/line-popup'
+import { PricedPopup } from '@/documents/goods/priced-popup'
 import { withoutPlace } from '@/rules/locations'
 import type GoodsProcess from './add'
 
-export class MaterialLine extends ControlGoodMixin<GoodsProcess> {
+export class MaterialLine extends PricedPopup<GoodsProcess> {
   readonly title = '设置库存信息'
   override readonly overBatch = '扣除数量不能大于批次库存数量'
   override readonly batchPrice = true

@@ -1,11 +1,11 @@
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { StockOutEditMixin } from '@/pages/stockManagament/stock-edit'
+import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
 import { stockOutRows } from '@/pages/stockManagament/stock-rows'
 import { RequisitionLine } from './controlGood'
 
 /** Goods that the staff draw for the house's own use. */
-export default class Requisition extends StockOutEditMixin {
+export default class Requisition extends StockOutEdit {
   override readonly countLabel = '领用数量'
   readonly overBatch = '领用量不能大于批次库存量'
   readonly headerRows = stockOutRows('领用')

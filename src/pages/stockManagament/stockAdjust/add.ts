@@ -14,7 +14,8 @@ import type {
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { attachments, date, type HeaderRow, handler, remark } from '@/documents/editor/header-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
-import { amount, ControlGoodMixin, type LineField, price, quantity } from '@/documents/goods/control-good'
+import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
+import { PricedPopup } from '@/documents/goods/priced-popup'
 import { ask, open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { ifKnown } from '@/rules/amounts'
@@ -49,7 +50,7 @@ const given = ({ price, amount, ...line }: GoodsLine): AdjustLine => ({ ...line,
 /** With these no more goes out than there is. */
 const OUTGOING = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT']
 
-class AdjustPopup extends ControlGoodMixin {
+class AdjustPopup extends PricedPopup {
   readonly title = '设定调整商品'
   override readonly tapReplaces = true
   override readonly countFromAmount = true

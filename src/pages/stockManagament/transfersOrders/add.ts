@@ -13,7 +13,7 @@ import {
   remark,
   warehouse,
 } from '@/documents/editor/header-rows'
-import { StockOutEditMixin } from '@/pages/stockManagament/stock-edit'
+import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
 import { toast } from '@/platform/overlay'
 import { orderedTone } from '@/rules/amounts'
 import { TransferLine } from './controlGood'
@@ -39,7 +39,7 @@ function side(label: string, fields: Fields, other: keyof VoucherHeader): Header
 }
 
 /** Goods moved from one warehouse of an organisation to another. */
-export default class Transfer extends StockOutEditMixin {
+export default class Transfer extends StockOutEdit {
   override readonly searches = true
   override readonly zeroTitle = '调拨'
   readonly overBatch = '调拨量不能大于批次库存量'

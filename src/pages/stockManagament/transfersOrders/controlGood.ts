@@ -1,8 +1,9 @@
 import { countFormat } from '@/common/number-format'
-import { amount, ControlGoodMixin, price, quantity } from '@/documents/goods/control-good'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { PricedPopup } from '@/documents/goods/priced-popup'
 import { smallUnits } from '@/rules/amounts'
 
-export class TransferLine extends ControlGoodMixin {
+export class TransferLine extends PricedPopup {
   readonly title = '设定调拨信息'
   override readonly needsDate = true
   override readonly overBatch = '调拨数量不能大于批次库存数量'

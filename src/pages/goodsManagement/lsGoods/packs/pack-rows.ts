@@ -1,4 +1,4 @@
-import type { FormRow } from '@/documents/editor/form-row'
+import type { FormRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
 import { barcode, moreCodes } from '../barcode-edit'

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
-import AuditOrder from '@/documents/audit/AuditOrder.vue'
+import AuditOrder from '@/forms/AuditOrder.vue'
 import type { Screen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'

@@ -2,12 +2,12 @@ import { watch } from 'vue'
 import { DateHelper } from '@/common/date-helper'
 import type { CostEntry, GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import { currentOwner, dropDraft, listDraft } from '@/forms/drafts'
 import { ask } from '@/platform/dialogs'
+import { keptTexts } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
-import { records } from '@/platform/records'
 import { parseJson } from '@/platform/storage'
-import { currentOwner, dropDraft, listDraft } from './drafts'
 
 /** What a draft holds besides its lines. */
 interface Head {
@@ -86,7 +86,7 @@ export class DraftKeeper {
     })
   }
 
-  /** Brings the records up to what is on the screen. Changes that come while others are written go together. */
+  /** Brings the kept texts up to what is on the screen. Changes that come while others are written go together. */
   private keep(): void {
     if (this.due || (!this.kept && !this.page.unsaved)) return
     this.due = true
@@ -125,9 +125,9 @@ export class DraftKeeper {
     const at = new DateHelper().format('YYYY-MM-DD HH:mm')
 
     for (let from = 0; from < fresh.length; from += SLICE) {
-      await records.write(fresh.slice(from, from + SLICE).map(([key, line]) => [key, JSON.stringify(line)]))
+      await keptTexts.write(fresh.slice(from, from + SLICE).map(([key, line]) => [key, JSON.stringify(line)]))
     }
-    await records.write([[`${id}/`, text]], this.forget(lines))
+    await keptTexts.write([[`${id}/`, text]], this.forget(lines))
     const { owner, screen } = this
     const path = screen.path
     listDraft({ id, owner, path, documentId: selectId, no: form.no ?? '', at, lines: lines.length, unconfirmed })
@@ -145,7 +145,7 @@ export class DraftKeeper {
   /** Goes on with unsaved work, once the document as it is now has been loaded. */
   private async resume(id: string): Promise<void> {
     const { page } = this
-    const stored = await records.read(`${id}/`).catch(() => new Map<string, string>())
+    const stored = await keptTexts.read(`${id}/`).catch(() => new Map<string, string>())
     const head = parseJson<Head>(stored.get(`${id}/`))
     if (!head) {
       toast('未保存的内容已不在本机')

@@ -1,8 +1,8 @@
 /** Texts by key that outlive the app, too many or too long for the phone's key-value storage. */
-export interface Records {
+export interface KeptTexts {
   /** Writes and removes together: all of it, or nothing. Rejects where the store is full or refused. */
   write(put: readonly (readonly [key: string, text: string])[], removed?: readonly string[]): Promise<void>
-  /** All records whose key begins so, by key. */
+  /** All texts whose key begins so, by key. */
   read(prefix: string): Promise<Map<string, string>>
   remove(prefix: string): Promise<void>
 }
@@ -10,7 +10,7 @@ export interface Records {
 const STORE = 'records'
 const from = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
-export const records: Records = {
+export const keptTexts: KeptTexts = {
   async write(put, removed = []) {
     await transact('readwrite', store => {
       for (const [key, text] of put) store.put(text, key)

@@ -1,8 +1,8 @@
 import { userInfo } from '@/common/session'
-import { records } from '@/platform/records'
+import { keptTexts } from '@/platform/kept-texts'
 import { storage } from '@/platform/storage'
 
-/** Unsaved work that a user left behind, as the list shows it. The work itself lies in the records. */
+/** Unsaved work that a user left behind, as the list shows it. The work itself lies in the kept texts. */
 export interface Draft {
   id: string
   /** The merchant and user who typed it: nobody else sees it. */
@@ -42,5 +42,5 @@ export function listDraft(draft: Draft): void {
 export async function dropDraft(id: string): Promise<void> {
   const others = all().filter(draft => draft.id !== id)
   if (others.length < all().length) storage.setJson(KEY, others)
-  await records.remove(`${id}/`).catch(() => {})
+  await keptTexts.remove(`${id}/`).catch(() => {})
 }

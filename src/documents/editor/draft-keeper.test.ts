@@ -2,28 +2,28 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
+import { type Draft, draftsOf } from '@/forms/drafts'
+import { type KeptTexts, keptTexts } from '@/platform/kept-texts'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
-import { type Records, records } from '@/platform/records'
 import { storage } from '@/platform/storage'
 import { answer, openEditor, say, useDesk } from '@/testing/desk'
 import { DraftKeeper } from './draft-keeper'
-import { type Draft, draftsOf } from './drafts'
 
 const desk = useDesk()
 const stored = new Map<string, string>()
-const write: Records['write'] = async (put, removed = []) => {
+const write: KeptTexts['write'] = async (put, removed = []) => {
   for (const [key, text] of put) stored.set(key, text)
   for (const key of removed) stored.delete(key)
 }
 const written = vi.fn(write)
-Object.assign(records, {
+Object.assign(keptTexts, {
   write: written,
   read: async prefix => new Map([...stored].filter(([key]) => key.startsWith(prefix))),
   async remove(prefix) {
     for (const key of [...stored.keys()]) if (key.startsWith(prefix)) stored.delete(key)
   },
-} satisfies Records)
+} satisfies KeptTexts)
 
 beforeEach(() => {
   stored.clear()
