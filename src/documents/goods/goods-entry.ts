@@ -9,12 +9,12 @@ import { scanCode } from '@/platform/scanner'
 import { lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import type { LinePrefix } from '@/rules/batches'
 import { bestMatch } from '@/rules/best-match'
-import { hasMovingLocations, locationClash, locationField } from '@/rules/locations'
+import { hasMovingLocations, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
 import ControlGood from './ControlGood.vue'
+import { confirmLocation } from './confirm-location'
 import type { LinePopup } from './line-popup'
 import SearchGoods from './SearchGoods.vue'
-import WarehouseLocation from './WarehouseLocation.vue'
 
 /** A labelled text on a line's card or in the totals strip. */
 export interface Note {
@@ -263,28 +263,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
       toast(refusal)
       return false
     }
-    const placed = await this.confirmLocation(line, index)
+    const placed = await confirmLocation(this.tableData, line, index, this.locationSides(line))
     if (placed) this.editGood(index, placed)
     return placed !== undefined
-  }
-
-  /** Asks for a line's storage locations where its warehouses need them. One location serves one goods only. */
-  private async confirmLocation(line: GoodsLine, index: number): Promise<GoodsLine | undefined> {
-    const sides = this.locationSides(line)
-    if (sides.length === 0) return line
-    let placed: GoodsLine | undefined = line
-    for (;;) {
-      placed = await open(WarehouseLocation, { line: placed, sides })
-      if (!placed) return undefined
-      const taken = sides
-        .map(({ title, saveTitle = title }) => ({
-          name: placed?.[locationField(saveTitle, 'locationName')],
-          by: locationClash(this.tableData, placed as GoodsLine, index, saveTitle),
-        }))
-        .find(side => side.by)
-      if (!taken) return placed
-      toast(`库位【${taken.name}】已被商品【${taken.by?.name}】选择，请重新选择`, 3000)
-    }
   }
 
   /** Stores a line: a new one at the end, an edited one in its place. */

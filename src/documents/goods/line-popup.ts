@@ -55,13 +55,18 @@ export const amount = (
   kind,
 })
 
-/** A choice in the popup, above its figures: a supplier, a warehouse, a batch. What can't be chosen stands beside the goods. */
+/**
+ * What a line says besides its figures: a supplier, a batch, a remark. It is chosen, or typed, above the figures; what the
+ * user can't change stands beside the goods.
+ */
 export interface PopupChoice {
   label: string
   text: string
   placeholder?: string
   must?: boolean
   pick?: () => Promise<void>
+  /** Takes the text as it is typed. */
+  write?: (text: string) => void
 }
 
 /** What a popup needs of the screen whose lines it edits. */
@@ -239,7 +244,6 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return undefined
   }
 
-  /** Choices above the figures. */
   choices(): PopupChoice[] {
     return []
   }

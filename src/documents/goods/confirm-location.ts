@@ -1,0 +1,31 @@
+import type { GoodsLine, LocationSide } from '@/common/voucher'
+import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { locationClash, locationField } from '@/rules/locations'
+import WarehouseLocation from './WarehouseLocation.vue'
+
+/**
+ * Asks where a line's goods lie in each of its sides, if there are any; nothing when the user has given up. One location
+ * serves one goods only, among `lines`, in which the line stands at `index` (-1: it is new).
+ */
+export async function confirmLocation(
+  lines: readonly GoodsLine[],
+  line: GoodsLine,
+  index: number,
+  sides: readonly LocationSide[],
+): Promise<GoodsLine | undefined> {
+  if (sides.length === 0) return line
+  let placed: GoodsLine | undefined = line
+  for (;;) {
+    placed = await open(WarehouseLocation, { line: placed, sides })
+    if (!placed) return undefined
+    const taken = sides
+      .map(({ title, saveTitle = title }) => ({
+        name: placed?.[locationField(saveTitle, 'locationName')],
+        by: locationClash(lines, placed as GoodsLine, index, saveTitle),
+      }))
+      .find(side => side.by)
+    if (!taken) return placed
+    toast(`库位【${taken.name}】已被商品【${taken.by?.name}】选择，请重新选择`, 3000)
+  }
+}
