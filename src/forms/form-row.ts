@@ -4,8 +4,11 @@ import type { PriceKind } from '@/common/session'
 export interface FormRow<Page, Chosen = unknown> {
   label: string
   field: string
-  /** A text, a number, a date, a colour or the attachments are entered in the row itself; any other row lets the user choose. */
-  type?: 'ipt' | 'num' | 'time' | 'file' | 'colour'
+  /**
+   * A text, a number, a date, a colour or the attachments are entered in the row itself; any other row lets the user choose.
+   * A secret is a text that nobody sees, and that is never kept among unsaved work.
+   */
+  type?: 'ipt' | 'num' | 'secret' | 'time' | 'file' | 'colour'
   /** Its caption is drawn in the theme colour. */
   must?: boolean
   /** Shown as an amount. */
@@ -42,6 +45,15 @@ export interface FormRow<Page, Chosen = unknown> {
   enabled?: (page: Page) => boolean
   /** Lets the user choose and says what the choice changes. */
   pick?: (page: Page) => Promise<Chosen | undefined>
+}
+
+/** What of a form may lie on the device. */
+export const withoutSecrets = <Fields extends object>(
+  fields: Fields,
+  rows: readonly Pick<FormRow<never>, 'type' | 'field'>[],
+): Fields => {
+  const secrets = rows.filter(({ type }) => type === 'secret').map(({ field }) => field)
+  return Object.fromEntries(Object.entries(fields).filter(([field]) => !secrets.includes(field))) as Fields
 }
 
 export interface RowOption {

@@ -34,10 +34,11 @@ interface Goods {
   name?: string
   unit?: string
   goodsSpec?: string
+  password?: string
 }
 class Edit extends RecordEdit<Goods> {
   protected readonly path = 'goods/goods'
-  readonly tabs = []
+  readonly tabs = [{ text: '', sections: [{ rows: [{ label: '密码', field: 'password', type: 'secret' as const }] }] }]
   protected take({ formData = {} }: RecordReply<Goods>): void {
     this.form = { ...formData }
   }
@@ -81,6 +82,17 @@ test('unsaved work is laid over what others have changed; where both have change
   const taken = await resume()
   await say(true)
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
+})
+
+test('a password never lies on the device, neither typed nor as it was', async () => {
+  await isNow({ password: 'old-secret' })
+  const page = await open('1001')
+  page.set({ password: 'new-secret' })
+  await new Promise(resolve => setTimeout(resolve, 350))
+  expect(draftsOf(path)).toEqual([])
+  page.set({ unit: '盒' })
+  await draft()
+  expect([...stored.values()].join()).toMatch(/^(?!.*secret).*盒/)
 })
 
 test('a form that stays open after its save goes on from there', async () => {

@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import { DateHelper } from '@/common/date-helper'
 import { currentOwner, dropDraft, listDraft } from '@/forms/drafts'
+import { withoutSecrets } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
@@ -56,7 +57,15 @@ export function keepRecord(
     clearTimeout(due)
     due = undefined
     if (waits) return
-    if (!page.unsaved) {
+    const rows = page.tabs.flatMap(({ sections = [] }) => sections.flatMap(section => section.rows))
+    const [form, own] = [
+      changed(withoutSecrets({ ...page.form }, rows), loaded.form),
+      changed(withoutSecrets(page.own, rows), loaded.own),
+    ]
+    const { selectId: documentId, unconfirmed } = page
+    // a password alone leaves nothing that could be gone on with
+    const holds = unconfirmed || Object.keys({ ...form, ...own }).length > 0
+    if (!page.unsaved || !holds) {
       if (!kept) return
       kept = false
       await dropDraft(id)
@@ -64,8 +73,6 @@ export function keepRecord(
     }
     kept = true
     const { name, title, no } = page.form as { name?: string; title?: string; no?: string }
-    const { selectId: documentId, unconfirmed } = page
-    const [form, own] = [changed({ ...page.form }, loaded.form), changed(page.own, loaded.own)]
     const before = { form: only(loaded.form, form), own: only(loaded.own, own) }
     await keptTexts.write([[`${id}/`, JSON.stringify({ form, own, before, unconfirmed } satisfies Work)]])
     // saved or given up in the meantime

@@ -84,6 +84,20 @@ test('what was entered is there again after the session has ended, and gone once
   await vi.waitFor(() => expect([storage.getJson('drafts'), stored.size]).toEqual([[], 0]))
 })
 
+test('what a masked row of the header holds never lies on the device', async () => {
+  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: { ...header, subName: 'secret' } })
+  const page = await openEditor('stockManagament/otherIn', { id })
+  Object.assign(page, { headerRows: [{ label: '密码', field: 'subName', type: 'secret' }] })
+  new DraftKeeper(page, screens.at(-1)!)
+  await page.init()
+  await page.apply({ header: { remark: '盒' }, lines: [biscuit] })
+  await drafts(1)
+  expect([page.form.subName, [...stored.values()].join()]).toEqual([
+    'secret',
+    expect.stringMatching(/^(?!.*secret).*盒/),
+  ])
+})
+
 test('neither a task that still runs nor goods that only others may clean take kept lines away', async () => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })

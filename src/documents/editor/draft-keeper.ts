@@ -3,6 +3,7 @@ import { DateHelper } from '@/common/date-helper'
 import type { CostEntry, GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { currentOwner, dropDraft, listDraft } from '@/forms/drafts'
+import { withoutSecrets } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
@@ -111,7 +112,8 @@ export class DraftKeeper {
   private async write(): Promise<void> {
     this.kept = true
     const { page, id, serials } = this
-    const { tableData: lines, form, settingForm, unconfirmed, selectId } = page
+    const { tableData: lines, settingForm, unconfirmed, selectId } = page
+    const form = withoutSecrets(page.form, page.headerRows)
     const fresh: [string, GoodsLine][] = []
     const order = lines.map(line => {
       const known = serials.get(line)
@@ -182,12 +184,12 @@ const FIGURES = [
 ]
 
 /** Tells whether a document is as it was: its header, and a sum over what its lines say. */
-function fingerprint({ selectId, form, tableData, setsPrices }: DocumentEditMixin): string {
+function fingerprint({ selectId, form, headerRows, tableData, setsPrices }: DocumentEditMixin): string {
   if (!selectId) return ''
   let sum = 0
   for (const line of tableData) {
     const text = setsPrices ? JSON.stringify(line) : FIGURES.map(field => line[field]).join('|')
     for (let at = 0; at < text.length; at++) sum = (Math.imul(sum, 31) + text.charCodeAt(at)) | 0
   }
-  return JSON.stringify([form, tableData.length, sum])
+  return JSON.stringify([withoutSecrets(form, headerRows), tableData.length, sum])
 }
