@@ -276,6 +276,10 @@ export interface GoodsLine
   confirmCount?: Numeric
   confirmAmount?: Numeric
   totalCheckCount?: Numeric
+  /** The same goods counted in the unit in which they are bought, and what one of it costs. */
+  unitCount?: Numeric
+  confirmUnitCount?: Numeric
+  unitPrice?: Numeric
   /** How many of the goods the centre can deliver, or takes back. */
   centreCount?: Numeric
   /** How many of the goods the store has. */

@@ -103,6 +103,54 @@ test.each([
   expect(page.state).toBe('2')
 })
 
+test('a saved document whose sources are chosen again becomes a new one, and nobody makes two of it unasked', async () => {
+  class Sale extends OtherIn {
+    override readonly sourceFields = ['orderInfos', 'orderId'] as const
+  }
+  const page = new Sale(openScreen('/pages/stockManagament/otherIn/add'), family)
+  await page.init()
+  await page.apply({ header: { ...header, orderInfos: [{ id: '7' }], orderId: '7' }, lines: [biscuit] })
+  await page.saveOrder('NOAUDIT')
+  const first = page.selectId
+  await page.apply({ lines: [] })
+  expect(page.form).toMatchObject({ orderInfos: [], orderId: '' })
+  await page.apply({ header: { id: '', no: '' }, lines: [soap] })
+  await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
+  await page.saveOrder('NOAUDIT')
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  expect([page.state, page.selectId === first]).toEqual(['2', false])
+})
+
+test('a family says what a reply must name, whether it needs lines and what leaving asks', async () => {
+  class Promotion extends OtherIn {
+    protected override get needsLines() {
+      return this.form.type !== 'ALL'
+    }
+    protected override isNamed() {
+      return true
+    }
+    protected override leaveQuestion() {
+      return this.unsaved ? '单据编辑后未保存，是否确认返回？' : undefined
+    }
+    protected override async accepted() {
+      this.happened('saved')
+      return true
+    }
+  }
+  const page = new Promotion(openScreen('/pages/stockManagament/otherIn/add'), family)
+  await page.init()
+  await page.apply({ header })
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('请录入商品')
+  await page.apply({ header: { type: 'ALL' } })
+  await Promise.all([page.toList(), say(false)])
+  await desk.order('on', { method: 'POST', path: 'vouchers/create', reply: { success: true } })
+  await page.saveOrder('NOAUDIT')
+  expect([page.state, page.unconfirmed]).toEqual(['2', false])
+  await page.toList()
+  expect(dialogs).toEqual([])
+})
+
 test('an audit whose reply is lost is looked up; an approved document offers no repair of its goods', async () => {
   const page = await saved()
   await desk.order('on', { method: 'POST', path: '/audit', drop: true })

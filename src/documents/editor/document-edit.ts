@@ -36,7 +36,7 @@ export interface MenuEntry {
   run: () => unknown
 }
 
-/** A button at the foot of the goods' entry. */
+/** A button at the foot of the header or of the goods' entry. */
 export interface BarButton extends MenuEntry {
   main?: boolean
   off?: boolean
@@ -87,6 +87,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * lines; who takes out even the last line by hand still answers those documents.
    */
   readonly sourceFields: readonly (keyof VoucherHeader)[] = []
+  /** The same fields, emptied: a list stays one. */
+  protected withoutSources(): Partial<VoucherHeader> {
+    return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
+  }
 
   private choices = 0
 
@@ -102,8 +106,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   async apply(change: Change): Promise<boolean> {
     if (change.ask && !(await ask(change.ask))) return false
     if (change.lines) this.setLines(change.lines)
-    if (change.lines?.length === 0) for (const field of this.sourceFields) Object.assign(this.form, { [field]: '' })
+    if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())
     if (change.header) Object.assign(this.form, change.header)
+    // a header that has lost its id is that of a new document
+    if (change.header?.id === '') this.selectId = ''
     if (change.settings) Object.assign(this.settingForm, change.settings)
     // settings are the screen's own: a save sends none of them
     if (change.header || change.lines) this.edited()
@@ -128,12 +134,25 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.showSearchBtn = false
   }
 
+  /** The buttons at the foot of the header. */
+  headerBar(): BarButton[] {
+    const text = this.state === '3' ? this.viewLabel : this.nextLabel
+    return [{ text, main: true, off: this.loading !== 'done', run: () => this.goAdd() }]
+  }
+
   // ---- leaving ----
+
+  /** What is asked before the screen is left, if anything: a task, say, asks only while something is unsaved. */
+  protected leaveQuestion(): string | undefined {
+    return this.state === '3' ? undefined : '是否确认返回?若没有保存则数据会被清空'
+  }
 
   private async mayLeave(): Promise<boolean> {
     // whoever is to look whether his save arrived finds what he entered again
-    if (this.state === '3' || this.loading !== 'done' || this.unconfirmed || this.task) return true
-    if (!(await ask('是否确认返回?若没有保存则数据会被清空'))) return false
+    if (this.loading !== 'done' || this.unconfirmed || this.task) return true
+    const question = this.leaveQuestion()
+    if (!question) return true
+    if (!(await ask(question))) return false
     this.unsaved = false
     return true
   }
@@ -229,8 +248,13 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   protected async agreesToDrop(zero: readonly GoodsLine[]): Promise<boolean> {
     return Boolean(await open(GoodsNoCount, { tableData: zero, title: this.zeroTitle }))
   }
-  /** What is said of a document without lines. */
-  protected readonly noLines: string = '请录入商品'
+  /** Whether a save needs lines, and what is said when there are none. */
+  protected get needsLines(): boolean {
+    return true
+  }
+  protected get noLines(): string {
+    return '请录入商品'
+  }
 
   /** What the family's save sends in its header beyond the header itself. */
   protected extras(): Partial<VoucherHeader> {
@@ -260,7 +284,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (!this.maySubmit()) return
     const refusal =
       this.firstMissing(this.saveChecks) ??
-      (this.tableData.length === 0 ? this.noLines : undefined) ??
+      (this.needsLines && this.tableData.length === 0 ? this.noLines : undefined) ??
       firstOf(this.tableData, line => this.refuseSave(line))
     if (refusal) {
       toast(refusal, 3000)

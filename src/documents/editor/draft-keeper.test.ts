@@ -134,6 +134,14 @@ test('a first save without an answer is looked for without losing the lines; who
   expect(draftsOf(path)).toHaveLength(1)
 })
 
+test('unsaved work opens again at the address of what was being done', async () => {
+  const page = await open()
+  const keptAt = `${path}?confirm=true`
+  Object.assign(page, { keptAt })
+  await page.apply({ header, lines: [biscuit] })
+  expect((await drafts(1)).path).toBe(keptAt)
+})
+
 test('who leaves while his save runs as a task keeps what he entered, in case it fails', async () => {
   const page = await open()
   await page.apply({ header, lines: [biscuit] })

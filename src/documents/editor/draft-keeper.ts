@@ -131,7 +131,7 @@ export class DraftKeeper {
     }
     await keptTexts.write([[`${id}/`, text]], this.forget(lines))
     const { owner, screen } = this
-    const path = screen.path
+    const path = page.keptAt ?? screen.path
     listDraft({ id, owner, path, documentId: selectId, no: form.no ?? '', at, lines: lines.length, unconfirmed })
   }
 
@@ -179,8 +179,9 @@ export class DraftKeeper {
 
 /** What users change in a line, whatever the document is. The rest, such as the stock, changes by itself. */
 const FIGURES = [
-  ...(['id', 'goodsItemId', 'count', 'giftCount', 'confirmCount', 'barCount', 'limitCount', 'vipLimitCount'] as const),
+  ...(['id', 'goodsItemId', 'count', 'giftCount', 'barCount', 'limitCount', 'vipLimitCount'] as const),
   ...(['price', 'amount', 'outPrice', 'inPrice', 'specialPrice'] as const),
+  ...(['confirmCount', 'confirmAmount', 'confirmUnitCount', 'unitCount', 'unitPrice'] as const),
 ]
 
 /** Tells whether a document is as it was: its header, and a sum over what its lines say. */

@@ -4,7 +4,6 @@ import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import type { MenuEntry } from './document-edit'
-import { emptied } from './header-rows'
 import { OutgoingEdit } from './outgoing-edit'
 import type { Happening } from './voucher-protocol'
 
@@ -68,7 +67,7 @@ export abstract class SupplierDocumentEdit extends OutgoingEdit {
     const reply = await reading('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
     const rows = reply?.success ? reply.content?.content : undefined
     const lines = rows?.map(row => this.fetchedLine(row))
-    if (lines) await this.apply({ header: emptied(...this.sourceFields), lines })
+    if (lines) await this.apply({ header: this.withoutSources(), lines })
     else if (reply) toast(reply.message || '查询失败')
   }
 }

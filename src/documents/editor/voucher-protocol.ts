@@ -1,5 +1,14 @@
 import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
+import {
+  $http,
+  isDone,
+  isRefused,
+  type Parameters,
+  type ResponseEnvelope,
+  reading,
+  sending,
+  settled,
+} from '@/common/http'
 import type { PriceKind } from '@/common/session'
 import type {
   Action,
@@ -97,6 +106,8 @@ export abstract class VoucherProtocol extends Behaviour {
   unconfirmed = false
   private endedTask = ''
   protected left = false
+  /** The address at which the list opens unsaved work again, where that isn't the screen's path alone. */
+  readonly keptAt: string | undefined
 
   constructor(
     protected readonly screen: Screen,
@@ -151,7 +162,7 @@ export abstract class VoucherProtocol extends Behaviour {
   }
 
   /** Decides the editor's state, from what happened and from whether the document was opened to view. */
-  protected happened(happening: Happening): void {
+  happened(happening: Happening): void {
     this.state = this.show || this.isClosed(this.form) ? '3' : stateAfter[happening]
     this.unsaved = this.state === '1' && (happening === 'edited' || happening === 'saveFailed')
   }
@@ -263,22 +274,26 @@ export abstract class VoucherProtocol extends Behaviour {
   /** What the screen says while it waits for the answer. */
   protected readonly sending: Readonly<Record<Action, string>> = { NOAUDIT: '保存中...', AUDIT: '保存中...' }
 
+  /** Whether a reply to a save names what was made of it; without that, nobody knows whether anything was. */
+  protected isNamed({ content }: SaveReply): boolean {
+    return Boolean(this.selectId || content?.voucher?.id || content?.asyncTaskId)
+  }
+
   /** Sends the document one step further. Only a refusal of the server's own says that it didn't go. */
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
     const before = this.unconfirmed
     // until the answer has come the server may hold the document, whatever becomes of the app
     if (action === 'NOAUDIT' && !this.selectId) this.unconfirmed = true
-    const reply = await settled(masked(this.sending[action], () => this.post(action, body, decision)))
-    const refused = reply?.status !== undefined && reply.status !== 2000
+    const reply = await sending(this.sending[action], () => this.post(action, body, decision))
+    const refused = isRefused(reply)
     if (refused) this.unconfirmed = before
     if (this.left) return false
-    const content = reply?.content ?? {}
-    const known = this.selectId || content.voucher?.id || content.asyncTaskId
-    if (reply?.status === 2000 && known) {
-      this.unconfirmed = !this.selectId && !content.voucher?.id
-      this.takeIdentity(content.voucher)
-      if (content.asyncTaskId) return this.followTask(content.asyncTaskId, action)
-      return this.accepted(reply, action)
+    if (reply && isDone(reply) && this.isNamed(reply)) {
+      const { voucher, asyncTaskId } = reply.content ?? {}
+      this.takeIdentity(voucher)
+      // a task may still make nothing of a new document
+      this.unconfirmed = Boolean(asyncTaskId) && !this.selectId
+      return asyncTaskId ? this.followTask(asyncTaskId, action) : this.accepted(reply, action)
     }
     if (refused) toast(reply?.message || '保存失败', 3000)
     else if (action === 'AUDIT') {

@@ -115,9 +115,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return this.inDocument
   }
   /** Whether goods can't be entered at all, only their figures. */
-  readonly hidesScanner: boolean = false
+  get hidesScanner(): boolean {
+    return false
+  }
   /** The button by which lines are chosen, where they are no goods. */
-  readonly pickLabel: string = ''
+  get pickLabel(): string {
+    return ''
+  }
   /** A further button on a line's card. */
   lineButton(_line: GoodsLine): { text: string; run: () => unknown } | undefined {
     return undefined

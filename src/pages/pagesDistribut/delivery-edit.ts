@@ -53,7 +53,9 @@ export abstract class DeliveryEdit extends OutgoingEdit {
   override readonly viewLabel = '单据明细'
   override readonly overBatch = '退货量不能大于批次库存量'
   override readonly overBatchOnlyPerishable = false
-  protected override readonly noLines = '请添加单据明细！'
+  protected override get noLines() {
+    return '请添加单据明细！'
+  }
   override readonly sourceFields = ['applyVouchers'] as const
   /** Nothing is asked of the header once the goods have been entered. */
   readonly saveChecks = []

@@ -43,7 +43,7 @@ export abstract class PurchaseOrder extends PurchaseEdit {
   ]
 
   /** An order that could not be approved is saved once more before the next try. */
-  protected override happened(happening: Happening): void {
+  override happened(happening: Happening): void {
     super.happened(happening === 'auditFailed' ? 'flawed' : happening)
   }
 

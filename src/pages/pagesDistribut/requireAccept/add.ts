@@ -1,14 +1,13 @@
 import { DateHelper } from '@/common/date-helper'
-import { $http } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { sendStep, takeStep } from '@/documents/editor/further-step'
 import { attachments, costs, type HeaderRow, handler, shownOnly } from '@/documents/editor/header-rows'
 import { sourceNumbers, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
-import { flattenEnums, type SaveReply } from '@/documents/editor/voucher-protocol'
+import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { ask } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
 import { smallUnits, sum } from '@/rules/amounts'
 import { locationMark } from '@/rules/locations'
 
@@ -30,7 +29,9 @@ export default class Acceptance extends DocumentEditMixin {
   override readonly titleList = ['商品信息/验收数量', '', '配送数量'] as const
   override readonly buttons = ['保存', '验收'] as const
   override readonly approves = 'check'
-  override readonly hidesScanner = true
+  override get hidesScanner() {
+    return true
+  }
   override readonly showsDate = true
   override readonly authorityClean = false
   protected override readonly sending = { NOAUDIT: '加载中', AUDIT: '验收中...' }
@@ -84,19 +85,11 @@ export default class Acceptance extends DocumentEditMixin {
     if (await ask(action === 'AUDIT' ? '是否确认验收？' : '是否确认保存？')) await this.sendForm(action, body)
   }
   protected override post(action: Action, body: VoucherSaveBody): Promise<SaveReply> {
-    if (action === 'NOAUDIT') return $http.postJSON(`${this.httpPrefix}/confirmSave`, { ...body })
-    const { selectId: id, voucherType } = this
-    return $http.post(`${this.httpPrefix}/${id}/confirm`, { id, voucherType, status: 'AUDIT' })
+    return sendStep(this, { NOAUDIT: 'confirmSave', AUDIT: `${this.selectId}/confirm` }, action, body)
   }
   /** What was typed stays as it is: a load would put what was sent in the place of quantities of 0. */
-  protected override async accepted({ content, message }: SaveReply, action: Action) {
-    if (action === 'AUDIT') {
-      this.show = true
-      if (content?.voucher) this.form = flattenEnums(content.voucher)
-    }
-    this.happened('saved')
-    toast(action === 'AUDIT' ? '验收成功' : message || '保存成功')
-    return true
+  protected override async accepted(reply: SaveReply, action: Action) {
+    return takeStep(this, reply, action, '验收成功')
   }
 
   // ---- lines ----

@@ -40,7 +40,9 @@ class PickUpLine extends LinePopup {
 /** Sold goods, handed out against the code that their buyer shows. */
 export default class PickUp extends DocumentEditMixin {
   override readonly titleList = ['商品', '销售数量', '提货数量'] as const
-  override readonly hidesScanner = true
+  override get hidesScanner() {
+    return true
+  }
   override readonly reportsExceptions = false
 
   /** The code in the field. The document takes it over together with its goods. */

@@ -32,9 +32,15 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   readonly kept = []
   readonly popupTitle = '设定集合价'
   override readonly titleList = ['商品集合', '原', '现'] as const
-  override readonly hidesScanner = true
-  override readonly pickLabel = '选择集合'
-  protected override readonly noLines = '请录入商品集合'
+  override get hidesScanner() {
+    return true
+  }
+  override get pickLabel() {
+    return '选择集合'
+  }
+  protected override get noLines() {
+    return '请录入商品集合'
+  }
 
   private get type() {
     return ladderType(this.form.ladderGroupType)

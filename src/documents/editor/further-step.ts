@@ -1,0 +1,31 @@
+import { $http } from '@/common/http'
+import type { Action, VoucherSaveBody } from '@/common/voucher'
+import { toast } from '@/platform/overlay'
+import { flattenEnums, type SaveReply, type VoucherProtocol } from './voucher-protocol'
+
+/**
+ * An approved document takes a further step, such as its acceptance: what was entered for it is saved at one address, and
+ * the step itself is finished at another, which sends no lines.
+ */
+export function sendStep(
+  { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
+  addresses: Readonly<Record<Action, string>>,
+  action: Action,
+  body: VoucherSaveBody,
+): Promise<SaveReply> {
+  const address = `${httpPrefix}/${addresses[action]}`
+  return action === 'NOAUDIT'
+    ? $http.postJSON(address, { ...body })
+    : $http.post(address, { id, voucherType, status: action })
+}
+
+/** Takes over the header that a finished step answers with. Nothing is loaded: what was typed stays as it is. */
+export function takeStep(page: VoucherProtocol, { content, message }: SaveReply, action: Action, done?: string): true {
+  if (action === 'AUDIT') {
+    page.show = true
+    if (content?.voucher) page.form = flattenEnums(content.voucher)
+  }
+  page.happened('saved')
+  toast((action === 'AUDIT' && done) || message || '保存成功')
+  return true
+}
