@@ -142,6 +142,10 @@ export function isDone(reply: ResponseEnvelope | undefined, status = 2000): bool
   return reply.status == null ? reply.success === true : Number(reply.status) === status
 }
 
+/** What a reply brings once the server has done what it was asked for; nothing else is to be read. */
+export const contentOf = <T>(reply: ResponseEnvelope<T> | undefined): T | undefined =>
+  isDone(reply) ? (reply?.content ?? undefined) : undefined
+
 /** Whether the server itself says that it has not. Anything else that isn't done may have been done all the same. */
 export const isRefused = (reply: ResponseEnvelope | undefined, status?: number): boolean =>
   reply !== undefined && (reply.status != null || reply.success != null) && !isDone(reply, status)

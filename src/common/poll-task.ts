@@ -1,4 +1,4 @@
-import { type ResponseEnvelope, settled } from './http'
+import { contentOf, isDone, isRefused, type ResponseEnvelope, settled } from './http'
 
 /** After so many answers in a row that know of no progress, a task counts as ended without an outcome. */
 const UNKNOWN = 10
@@ -21,8 +21,8 @@ export async function pollTask<T>({ ask, ended, tick }: Poll<T>): Promise<T | un
     await new Promise(resolve => setTimeout(resolve, 1000))
     if (!tick()) return undefined
     const reply = await settled(ask())
-    if (reply?.status === undefined) continue
-    const progress = Number(reply.status) === 2000 ? reply.content : undefined
+    if (!isDone(reply) && !isRefused(reply)) continue
+    const progress = contentOf(reply)
     if (!progress) unknown++
     else if (ended(progress)) return progress
     else unknown = 0

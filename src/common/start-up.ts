@@ -2,7 +2,7 @@ import { type Referrer, runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
 import { setCurrentAccount } from './accounts'
 import { DateHelper } from './date-helper'
-import { $http, settled } from './http'
+import { $http, contentOf, settled } from './http'
 import { settings } from './settings'
 import { type OemData, updateOem } from './store'
 
@@ -18,7 +18,7 @@ export interface VersionInfo {
 export async function launch(): Promise<void> {
   type Branding = OemData & { servicePhone?: string; xcxLogo?: string }
   const reply = await settled($http.get<Branding>('share/fetchOem', { appId: settings.oemAppId }))
-  const content = reply?.status === 2000 ? reply.content : undefined
+  const content = contentOf(reply)
   updateOem(content ? { ...content, phone: content.servicePhone, logo: content.xcxLogo } : settings.oemData)
 }
 

@@ -1,5 +1,5 @@
 import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, type PagedContent, type Parameters, reading, settled } from '@/common/http'
+import { $http, isDone, type PagedContent, type Parameters, reading, settled } from '@/common/http'
 
 /** One page of a list, or the reason why it didn't come. */
 export type PageReply<Row> =
@@ -11,8 +11,8 @@ export type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
 /** Asks for a page, which the reply holds as a paged record or as its whole content. */
 export async function requestPage<Row>(path: string, query: Parameters): Promise<PageReply<Row>> {
   const reply = await settled($http.get<PagedContent<Row> | Row[]>(path, query))
-  const { status, success, message, content } = reply ?? {}
-  if (success !== true && Number(status) !== 2000 && Number(status) !== 200) return { failure: message || '请求失败' }
+  if (!isDone(reply) && !isDone(reply, 200)) return { failure: reply?.message || '请求失败' }
+  const content = reply?.content
   const page = Array.isArray(content) ? { content } : content
   const sums = (page as { addition?: { sum?: Record<string, unknown> } } | undefined)?.addition?.sum
   return { rows: Array.isArray(page?.content) ? page.content : [], total: page?.total, sums }

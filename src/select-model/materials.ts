@@ -1,5 +1,5 @@
 import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, HttpClient, settled } from '@/common/http'
+import { $http, contentOf, HttpClient, isDone, reading, settled } from '@/common/http'
 import { PagedList, requestPage } from '@/lists/paged-list'
 import { open } from '@/platform/dialogs'
 import { failureText } from '@/platform/not-here'
@@ -24,11 +24,11 @@ const ALL: Group = { id: '', name: '全部' }
 
 /** Lets the user choose a group of pictures, or all of them. */
 async function pickGroup(): Promise<Group | undefined> {
-  const reply = await masked('加载中', () =>
-    settled($http.get<{ parentIds?: CategoryNode[] }>('system/sourceMaterialGroup/optionsData')),
+  const reply = await reading('加载中', () =>
+    $http.get<{ parentIds?: CategoryNode[] }>('system/sourceMaterialGroup/optionsData'),
   )
-  if (reply?.status !== 2000) return undefined
-  const children = reply.content?.parentIds ?? []
+  if (!isDone(reply)) return undefined
+  const children = reply?.content?.parentIds ?? []
   const root = { ...ALL, no: '', parentId: '', parentIds: '', level: 0, hasChildren: true, children }
   return open(SelectCategory, { categorys: [root], noneSync: true })
 }
@@ -107,14 +107,15 @@ export class MaterialUpload extends Behaviour {
     for (const { file } of this.selImgs) {
       const address = 'fileupload/qiniu/image'
       const reply = await settled(HttpClient.uploadFile<{ name: string; accessUrl: string }>(address, file, file.name))
-      if (reply?.status !== 2000 || !reply.content) continue
+      const picture = contentOf(reply)
+      if (!picture) continue
       sent.add(file)
-      paths.push({ name: reply.content.name, path: reply.content.accessUrl })
+      paths.push({ name: picture.name, path: picture.accessUrl })
     }
     const body = { groupId: this.group.id, paths }
     const file = () => settled($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
     const reply = paths.length > 0 ? await file() : undefined
-    if (reply?.status !== 2000) {
+    if (!isDone(reply)) {
       toast('上传失败', 3000)
       return false
     }

@@ -1,4 +1,4 @@
-import { HttpClient, settled } from '@/common/http'
+import { contentOf, HttpClient, sending } from '@/common/http'
 import { failureText } from '@/platform/not-here'
 import { masked, toast, toastSuccess } from '@/platform/overlay'
 import { choosePicture } from '@/platform/pictures'
@@ -22,11 +22,9 @@ export async function uploadPicture<T>(path: string, most: number): Promise<T | 
     toast('上传图片大小不能大于500KB', 3000)
     return undefined
   }
-  const reply = await masked('上传中...', () => settled(HttpClient.uploadFile<T>(path, picture, picture.name)))
-  if (reply?.success && reply.content) {
-    toastSuccess('上传成功!', 3000)
-    return reply.content
-  }
-  if (reply) toast('上传失败!', 3000)
-  return undefined
+  const reply = await sending('上传中...', () => HttpClient.uploadFile<T>(path, picture, picture.name))
+  const stored = contentOf(reply)
+  if (stored) toastSuccess('上传成功!', 3000)
+  else if (reply) toast('上传失败!', 3000)
+  return stored
 }

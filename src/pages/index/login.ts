@@ -1,7 +1,7 @@
 import { accountSignedIn, currentAccount, currentPassword, passwordOf, type RememberedAccount } from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
 import { DateHelper } from '@/common/date-helper'
-import { $http, settled } from '@/common/http'
+import { $http, contentOf, settled } from '@/common/http'
 import { beginSession } from '@/common/session'
 import { redirect } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
@@ -84,11 +84,12 @@ export class Login extends Behaviour {
     try {
       const reply = await settled($http.post<{ accessToken?: string }>('signin', { merchantNo, username, password }))
       if (!reply) return
-      if (reply.status !== 2000 || !reply.content?.accessToken) return toast(reply.message || '请求失败')
+      const accessToken = contentOf(reply)?.accessToken
+      if (!accessToken) return toast(reply.message || '请求失败')
       // nothing of the user before may be shown to this one
       storage.remove('info')
       storage.remove('permissions')
-      beginSession(reply.content.accessToken)
+      beginSession(accessToken)
       storage.set('background', '#52b381')
       const lastTime = new DateHelper().format('YYYY-MM-DD HH:mm')
       accountSignedIn({ merchantNo, username, password, lastTime }, this.remember)

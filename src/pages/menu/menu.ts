@@ -1,6 +1,6 @@
 import { signedInAccount } from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
-import { $http, reading } from '@/common/http'
+import { $http, isDone, reading } from '@/common/http'
 import { settings } from '@/common/settings'
 import { failureText } from '@/platform/not-here'
 import { toast } from '@/platform/overlay'
@@ -24,7 +24,7 @@ export class Menu extends Behaviour {
     const reply = await reading('加载中', () => $http.get<Authorization>('authorizationInfo'))
     // an answer for whoever was signed in before
     if (!reply || storage.get('token') !== token) return
-    if (!reply.success) return toast(reply.message || '请求失败')
+    if (!isDone(reply)) return toast(reply.message || '请求失败')
     this.permissions = reply.content?.permissions?.map(({ code }) => code) ?? []
     storage.setJson('permissions', this.permissions)
     storage.setJson('info', reply.content?.user ?? {})

@@ -1,5 +1,5 @@
 import { DateHelper } from '@/common/date-helper'
-import { $http, reading, settled } from '@/common/http'
+import { $http, contentOf, reading, settled } from '@/common/http'
 import { countFormat, money, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -72,7 +72,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const scheme = settled($http.get<Scheme>('delivery/deliverySchemes/getMerchantCanRequire', query)).then(reply => {
       if (this.scheme !== scheme) return
       this.scheme = undefined
-      const settings = reply?.status === 2000 ? reply.content?.scheme?.settings : undefined
+      const settings = contentOf(reply)?.scheme?.settings
       const rules = parseJson<{ validStockCountSubmitRequireOrder?: unknown }>(settings)
       if (rules) this.unlimited = Boolean(rules.validStockCountSubmitRequireOrder)
     })

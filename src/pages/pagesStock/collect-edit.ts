@@ -1,4 +1,4 @@
-import { $http, reading, settled } from '@/common/http'
+import { $http, contentOf, reading, settled } from '@/common/http'
 import { HIDDEN, money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -95,7 +95,7 @@ export class CollectLine extends PricedPopup<CollectEdit> {
   private async fetchCentres(): Promise<readonly Centre[] | undefined> {
     const query = { orgId: this.page.form.merchantId, goodsId: this.goodMsg.goodsItemId }
     const reply = await settled($http.get<readonly Centre[]>('goods/goods/selectGoodsCentres', query))
-    return reply?.status === 2000 ? reply.content : undefined
+    return contentOf(reply)
   }
 
   override start() {

@@ -1,4 +1,4 @@
-import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { $http, contentOf, isDone, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
 import { open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { moved, toast, toastSuccess } from '@/platform/overlay'
@@ -67,7 +67,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     this.loading = 'running'
     const query = { type: this.form.type }
     const reply = await reading('加载中', () => $http.get<StoredTemplate>(`${this.path}/getDefaultTemplate`, query))
-    this.read((reply?.status === 2000 && reply.content) || {})
+    this.read(contentOf(reply) ?? {})
     this.loading = 'done'
   }
 
@@ -204,13 +204,13 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
   private async stored(): Promise<string[] | undefined> {
     const reply = await settled($http.get<{ id: string }[]>('app/print/queryList'))
-    return reply?.status === 2000 ? reply.content?.map(({ id }) => id) : undefined
+    return contentOf(reply)?.map(({ id }) => id)
   }
   /** The server doesn't say which template it has made: it is the one that wasn't there before. */
   protected override async send(body: Parameters): Promise<ResponseEnvelope> {
     const before = this.isNew ? await this.stored() : undefined
     const reply = await $http.postJSON(this.address, body)
-    if (before && reply.status === 2000) {
+    if (before && isDone(reply)) {
       const made = (await this.stored())?.filter(id => !before.includes(id)) ?? []
       if (made.length === 1) this.selectId = made[0]!
     }

@@ -1,11 +1,11 @@
-import { $http, settled } from '@/common/http'
+import { $http, isDone, sending } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin, deleteButton, type ListKind } from '@/documents/list/document-list'
 import { field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { masked, toast, toastSuccess } from '@/platform/overlay'
+import { toast, toastSuccess } from '@/platform/overlay'
 import { designerOf, kindOf } from './kinds'
 
 const PATH = 'app/print'
@@ -59,8 +59,8 @@ export class TemplateList extends DocumentListMixin {
   /** Labels of its kind begin with this template from now on. */
   async setDef({ id }: DocumentRow): Promise<void> {
     if (!(await ask('是否确认将该模板设为默认?'))) return
-    const reply = await masked('加载中', () => settled($http.post(`${PATH}/${encodeURIComponent(id)}/updateDef`)))
-    if (Number(reply?.status) === 2000) {
+    const reply = await sending('加载中', () => $http.post(`${PATH}/${encodeURIComponent(id)}/updateDef`))
+    if (isDone(reply)) {
       toastSuccess('设置成功')
       await this.list.reload()
     } else if (reply) toast(reply.message || '设置失败')

@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { $http, type PagedContent, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { $http, isDone, type PagedContent, reading, settled } from '@/common/http'
 import { PagedList, type PageReply } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
@@ -15,8 +15,6 @@ interface Detail {
   goods?: Row
   extendList?: Row[]
 }
-
-const succeeded = (reply: ResponseEnvelope | undefined) => Number(reply?.status) === 2000
 
 /** All that is known of one goods: its record, and its views across the organisations. */
 export class GoodsDetail extends Behaviour {
@@ -56,7 +54,7 @@ export class GoodsDetail extends Behaviour {
     const reply = await reading(WAIT, () => $http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
     // the next scan has overtaken this one
     if (mine !== this.asked) return true
-    if (!succeeded(reply)) {
+    if (!isDone(reply)) {
       if (reply) toast(reply.message || '请求失败')
       return reply !== undefined
     }
@@ -85,8 +83,8 @@ export class GoodsDetail extends Behaviour {
     if (mine !== this.asked) return false
     if (!reply) return undefined
     const { goods, extendList } = reply.content ?? {}
-    if (!succeeded(reply) || !goods) {
-      toast((!succeeded(reply) && reply.message) || '请求失败')
+    if (!isDone(reply) || !goods) {
+      toast((!isDone(reply) && reply.message) || '请求失败')
       return false
     }
     this.goods = goods
@@ -103,7 +101,7 @@ export class GoodsDetail extends Behaviour {
     const fetchAll = async (): Promise<PageReply<Row>> => {
       const query = Object.fromEntries(filters.map(filter => [filter, this.form.values[filter]]))
       const reply = await settled($http.get<Row[] | Detail>(path, { goodsId, ...query }))
-      if (!succeeded(reply)) return { failure: reply?.message || '请求失败' }
+      if (!isDone(reply)) return { failure: reply?.message || '请求失败' }
       const content = reply?.content
       return { rows: (Array.isArray(content) ? content : content?.extendList) ?? [], last: true }
     }

@@ -1,4 +1,4 @@
-import { $http, reading } from '@/common/http'
+import { $http, contentOf, reading } from '@/common/http'
 import type { FormRow } from '@/forms/form-row'
 import { moved, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
@@ -39,7 +39,8 @@ export abstract class BarcodeEdit<Form extends object> extends RecordEdit<Form> 
   }
   async reSetCode(): Promise<void> {
     const reply = await reading('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
-    if (reply?.status === 2000 && reply.content) this.setCode(0, String(reply.content))
+    const code = contentOf(reply)
+    if (code) this.setCode(0, String(code))
   }
 
   checkValiData(code: string): boolean {

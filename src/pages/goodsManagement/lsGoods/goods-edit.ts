@@ -1,4 +1,4 @@
-import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { $http, isDone, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
 import { money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf } from '@/common/voucher'
@@ -151,7 +151,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private async testRecycled(key: string, kind: '编号' | '条码'): Promise<void> {
     const reply = await settled($http.get('goods/goods/getRestoreGoodsByNo', { key }))
     if (!reply || this.left) return
-    if (reply.status !== 2000) toast(reply.message, 3000)
+    if (!isDone(reply)) toast(reply.message, 3000)
     else if (reply.content) {
       this.refuseKey(key, kind)
       this.recycled(`当前${kind}在回收站中已存在`)
@@ -179,7 +179,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   async cloudMethod(): Promise<void> {
     const keyword = this.searchCloundCode
     const reply = await reading('加载中', () => $http.get<CloudGoods>('goods/goods/searchGoodsClouds', { keyword }))
-    if (reply?.status !== 2000) return
+    if (!reply || !isDone(reply)) return
     if (!reply.content?.barcode) {
       toast('未查询到该商品')
       return
@@ -379,7 +379,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     if (!lost || sellWay !== oldGoods.sellWay) return true
     const address = 'goods/getGoodsMerchantOtherSuppliers'
     const reply = await reading('加载中', () => $http.get<OtherSupplier[]>(address, { goodsId }))
-    if (reply?.status !== 2000) return false
+    if (!reply || !isDone(reply)) return false
     const others = Array.isArray(reply.content) ? reply.content : []
     if (others.length === 0) return ask('当前供应商为此商品最后供应商，您确定删除吗?')
     const chosen = await open(DelSupplier, { supplier: others })

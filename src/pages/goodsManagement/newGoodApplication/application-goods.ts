@@ -1,4 +1,4 @@
-import { $http, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
+import { $http, isDone, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
@@ -102,7 +102,7 @@ export class ApplicationGoods extends GoodsEdit {
     if (!code) return
     const reply = await settled($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
     if (!reply || this.codeList[at] !== code) return
-    if (reply.status !== 2000) toast(reply.message, 3000)
+    if (!isDone(reply)) toast(reply.message, 3000)
     else if (reply.content) {
       toast('此条码已绑定对应商品')
       this.setCode(at, '')

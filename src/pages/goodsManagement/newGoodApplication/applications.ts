@@ -1,4 +1,4 @@
-import { $http, reading } from '@/common/http'
+import { $http, contentOf, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import type { ListState } from '@/documents/list/document-list'
@@ -43,7 +43,7 @@ export const checkStates: readonly ListState[] = [
 export async function loadApplication(id: unknown): Promise<Application | undefined> {
   const address = `${APPLICATIONS}/${encodeURIComponent(String(id))}/update`
   const reply = await reading('加载中', () => $http.get<{ formData?: Application }>(address))
-  const application = reply?.status === 2000 ? reply.content?.formData : undefined
+  const application = contentOf(reply)?.formData
   if (reply && !application) toast(reply.message || '加载失败')
   return application
 }

@@ -1,10 +1,10 @@
-import { $http, settled } from '@/common/http'
+import { $http, isDone, sending } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
 import { ask, open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
-import { masked, toast } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import { APPLICATIONS, type Application, isDecided, loadApplication } from './applications'
 import RejectReason from './rejectReason.vue'
 import SupplierAdd from './supplierAdd.vue'
@@ -42,11 +42,10 @@ export async function rejectOrder(page: DocumentListMixin, { id: ids }: Document
   await open(RejectReason, {
     async reject(rejectReason) {
       if (!(await ask('是否确认驳回该新品？', { danger: true }))) return false
-      const request = () => settled($http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }))
-      const reply = await masked('加载中', request)
-      if (reply) toast(reply.status === 2000 ? '驳回成功' : reply.message || '驳回失败')
+      const reply = await sending('加载中', () => $http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }))
+      if (reply) toast(isDone(reply) ? '驳回成功' : reply.message || '驳回失败')
       await page.list.reload()
-      return reply?.status === 2000
+      return isDone(reply)
     },
   })
 }

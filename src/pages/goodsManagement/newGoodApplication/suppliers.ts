@@ -1,4 +1,4 @@
-import { $http, type PagedContent, reading } from '@/common/http'
+import { $http, isDone, type PagedContent, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { Enumerated } from '@/common/voucher'
 import { currentOwner } from '@/forms/drafts'
@@ -76,11 +76,11 @@ export async function suppliersNamed(keyword: string): Promise<SupplierRow[] | u
   const query = { keyword, 'page.pn': 1, 'page.size': 100 }
   const address = 'base/suppliers/querySupplierList'
   const reply = await reading('加载中', () => $http.get<PagedContent<SupplierRow>>(address, query))
-  if (reply?.status !== 2000) {
+  if (!isDone(reply)) {
     if (reply) toast(reply.message || '加载失败')
     return undefined
   }
-  const rows = reply.content?.content ?? []
+  const rows = reply?.content?.content ?? []
   return rows.filter(row => row.name === keyword && !inState(row, 'DISABLED', 'DJ_BUSINESS'))
 }
 

@@ -1,4 +1,4 @@
-import { $http, type Parameters, type ResponseEnvelope, reading } from '@/common/http'
+import { $http, contentOf, isDone, type Parameters, type ResponseEnvelope, reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/documents/editor/voucher-protocol'
@@ -50,7 +50,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
       isNew ? { rows: [] } : fetchPacks(kind, smallId),
     ])
     const { formData: small, settings } = reply.content ?? {}
-    if (reply.status !== 2000 || !small) return { status: reply.status, message: reply.message }
+    if (!isDone(reply) || !small) return { ...reply, content: undefined }
     if ('failure' in packs) return { message: packs.failure }
     this.small = { ...small, goodsType: keyOf(small.goodsType), sellWay: keyOf(small.sellWay) }
     const formData = isNew ? ({} as BigPackGoods) : packs.rows.find(({ id }) => String(id) === this.selectId)
@@ -191,7 +191,7 @@ export class PackageEdit extends PackEdit {
   private async mayBind(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.smallId }
     const reply = await reading('加载中', () => $http.get<BindReply>('goods/goods/bindGoodsValid', query))
-    if (!reply?.success) {
+    if (!reply || !isDone(reply)) {
       if (reply) toast(reply.message, 3000)
       return false
     }
@@ -208,9 +208,9 @@ export class PackageEdit extends PackEdit {
   /** The goods comes with all that its record says: the picker's rows know only what a document needs. */
   private async confirmBind(id: string): Promise<void> {
     const reply = await reading('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.recordAt(id)))
-    const record = reply?.content?.formData
+    const record = contentOf(reply)?.formData
     if (!record) {
-      if (reply) toast(reply.message)
+      if (reply) toast(reply.message || '加载失败')
       return
     }
     const { bigCodes = [], ...goods } = readPack(flattenEnums(record) as Record<string, unknown>)
@@ -257,7 +257,7 @@ export class LevelEdit extends PackEdit {
   protected override async stockCount(): Promise<number> {
     const query = { goodsId: this.form.id }
     const reply = await reading('加载中', () => $http.get('goods/goods/getGoodsHasStockCount', query))
-    return toNumber(reply?.content)
+    return toNumber(contentOf(reply))
   }
 
   /** A level is stored by a task of the server, a package at once. */
