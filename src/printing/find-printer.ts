@@ -2,13 +2,19 @@ import { Behaviour } from '@/common/behaviour'
 import { type BluetoothDevice, bluetooth } from '@/platform/bluetooth'
 import { NotHere } from '@/platform/not-here'
 import { masked, toast } from '@/platform/overlay'
-import { type BlueDevice, blueDevice, blueDevices, checkPrinterLink, printerLink, setPrinter } from './printer-link'
+import {
+  type BlueDevice,
+  blueDevice,
+  blueDevices,
+  checkPrinterLink,
+  linkPrinter,
+  printerLink,
+  setPrinter,
+} from './printer-link'
 
 /** How the printers' service begins, and its whole name, which browsers want to know beforehand. */
 const SERVICE = '49535343'
 const WHOLE_SERVICE = `${SERVICE}-fe7d-4ae5-8fa9-9fafd205e455`
-/** A printer that has just been linked doesn't answer at once. */
-const SETTLES = 1500
 
 /** Finds printers and links the one that the user taps. */
 export class FindPrinter extends Behaviour {
@@ -64,8 +70,7 @@ export class FindPrinter extends Behaviour {
   }
 
   private async link({ deviceId, name }: BluetoothDevice): Promise<BlueDevice | undefined> {
-    await bluetooth.connect(deviceId)
-    await new Promise(resolve => setTimeout(resolve, SETTLES))
+    await linkPrinter(deviceId)
     for (const { uuid, characteristics } of await bluetooth.services(deviceId)) {
       if (uuid.split('-')[0]?.toLowerCase() !== SERVICE || characteristics.length !== 2) continue
       const writes = characteristics.filter(({ write }) => write).pop()

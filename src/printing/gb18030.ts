@@ -18,11 +18,14 @@ function inFour(place: number): number[] {
   ]
 }
 
-/** What each code stands for, read in one go: line breaks keep the codes apart. */
+/**
+ * What each code stands for, read in one go: line breaks keep the codes apart. Of two codes for one character, as the wide
+ * space has them, the first is the printers'.
+ */
 function read(codes: readonly (readonly number[])[]): Table {
   const bytes = Uint8Array.from(codes.flatMap(code => [...code, 10]))
   const texts = new TextDecoder('gb18030').decode(bytes).split('\n')
-  return new Map(codes.map((code, at) => [texts[at] ?? '', code]))
+  return new Map(codes.map((code, at) => [texts[at] ?? '', code] as const).reverse())
 }
 
 let pairs: Table | undefined

@@ -151,7 +151,7 @@ export function labelOf({ paperTemp, details }: LabelTemplate, { fields, symbol 
     const at = `${place(x)},${place(y)}`
     if (type !== 'code' || !isCode) return [textAt(at, printedText(element, fields), rotation, scaleX, scaleY)]
     const height = (Number(bcHeight) * dotsPerMm).toFixed(2)
-    return symbol ? [barcodeAt(at, codeType, height, symbol, angle, dwh.replace(':', ','))] : []
+    return barcodeAt(at, codeType, height, symbol, angle, dwh.replace(':', ','))
   })
   return label([paperWidth, paperHeight], paperGap, content)
 }

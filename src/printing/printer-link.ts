@@ -38,6 +38,14 @@ export function setPrinter(device: BlueDevice): void {
   setState(true)
 }
 
+/** A printer that has just been linked doesn't answer at once. */
+const SETTLES = 1500
+
+export async function linkPrinter(deviceId: string): Promise<void> {
+  await bluetooth.connect(deviceId)
+  await new Promise(resolve => setTimeout(resolve, SETTLES))
+}
+
 /** The printer, linked again where its link has ended; says so where there is none. */
 export async function requirePrinter(): Promise<BlueDevice | undefined> {
   await checkPrinterLink()
@@ -48,7 +56,7 @@ export async function requirePrinter(): Promise<BlueDevice | undefined> {
     return linked
   }
   try {
-    await masked('连接中...', () => bluetooth.connect(last.deviceId))
+    await masked('连接中...', () => linkPrinter(last.deviceId))
     setPrinter(last)
     return last
   } catch {

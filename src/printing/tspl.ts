@@ -15,15 +15,23 @@ function symbology(type = ''): string {
 export const textAt = (at: Place, text: unknown, rotation = 0, scaleX = 1, scaleY = 1): string =>
   `TEXT ${at},"TSS24.BF2",${rotation},${scaleX},${scaleY},"${printable(text)}"`
 
-/** A barcode with its number beneath the bars; `bars` are the widths of a narrow and a wide one. */
-export const barcodeAt = (
+/**
+ * A barcode with its number beneath the bars; `bars` are the widths of a narrow and a wide one. Of a goods' several codes it
+ * is the first, and nothing where there is none.
+ */
+export function barcodeAt(
   at: Place,
   type: string | undefined,
   height: unknown,
-  code: unknown,
+  codes: unknown,
   angle = 0,
   bars = '2,2',
-) => `BARCODE ${at},"${printable(symbology(type))}",${height},1,${angle},${bars},"${printable(code)}"`
+): string[] {
+  const code = printable(codes)
+    .split(',')
+    .find(one => one.trim())
+  return code ? [`BARCODE ${at},"${printable(symbology(type))}",${height},1,${angle},${bars},"${code.trim()}"`] : []
+}
 
 type Millimetres = number | string
 

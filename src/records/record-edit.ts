@@ -94,8 +94,10 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
     this.loading = 'running'
     const reply = await reading('加载中', () => this.load())
     const content = reply?.status === 2000 ? reply.content : undefined
-    if (content?.formData) {
-      this.take(content)
+    // a new record may come with nothing to begin from
+    const formData = content?.formData ?? (this.isNew ? ({} as Form) : undefined)
+    if (content && formData) {
+      this.take({ ...content, formData })
       this.loading = 'done'
       return
     }

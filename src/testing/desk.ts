@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest'
 import { type Component, watch } from 'vue'
 import { $http } from '@/common/http'
+import { type KeypadKey, pressKey } from '@/components/keypad'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { EditorClass } from '@/documents/editor/screen'
 import type { Family } from '@/documents/editor/voucher-protocol'
@@ -120,6 +121,11 @@ export async function answer(component: Component, result?: unknown): Promise<Re
 /** Answers the next question and gives its text. */
 export async function say(yes: boolean): Promise<unknown> {
   return (await answer(QuestionDialog, yes || undefined)).text
+}
+
+/** Presses one key of the keypad after the other. */
+export async function press(popup: LinePopup, keys: string): Promise<void> {
+  for (const key of keys) await popup.changeValue(pressKey(key as KeypadKey, popup.typing, popup.focusKey) ?? '')
 }
 
 /** Taps a figure of a line's popup and types: each text is what the keypad then holds, or "enter". */

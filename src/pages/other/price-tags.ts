@@ -30,13 +30,13 @@ const dots = (pixels: unknown, decimals: number) => fixed(DOTS_PER_MM * fixed(px
 
 const prices = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 
-function elementOf(element: TagElement, line: GoodsLine): string {
+function elementOf(element: TagElement, line: GoodsLine): string[] {
   const { isCode, codeType, code, pleft, ptop, codeHeight } = element
   const at = `${dots(pleft, 2)},${dots(ptop, 2)}`
   const value = line[code as keyof GoodsLine]
   return isCode
     ? barcodeAt(at, codeType, dots(codeHeight, 0), value)
-    : textAt(at, prices.test(code) ? money(value) : value)
+    : [textAt(at, prices.test(code) ? money(value) : value)]
 }
 
 /** The printer's commands for a line's label: one, however many tags the line asks for. */
@@ -44,7 +44,7 @@ export const tagOf = ({ pagewidth, pageheight, details = [] }: TagLayout, line: 
   label(
     [Number(pagewidth), Number(pageheight)],
     4,
-    details.map(element => elementOf(element, line)),
+    details.flatMap(element => elementOf(element, line)),
   )
 
 /** A layout out of its JSON text; nothing if it is none. */

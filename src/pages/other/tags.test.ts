@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { bluetooth } from '@/platform/bluetooth'
+import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { setPrinter } from '@/printing/printer-link'
 import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
@@ -32,6 +33,12 @@ test('a label says what its layout asks for, and nothing that is typed becomes a
     ].join('\r\n'),
   )
   expect(tagOf(layout, { name: '面包"\r\nPRINT 99\r\n"' })).toContain('"面包PRINT 99"')
+  const barcodes = (code?: string) => tagOf(layout, { ...line, code }).match(/BARCODE.*/g)?.length
+  expect([barcodes(), barcodes(''), tagOf(layout, { ...line, code: '6901,6902' })]).toEqual([
+    undefined,
+    undefined,
+    expect.stringContaining(',"6901"\r\n'),
+  ])
   const codes = ['CODE_39', 'EAN13'].map(codeType => ({ ...layout.details[2]!, codeType }))
   expect(tagOf({ ...layout, details: codes }, line).match(/"(39|EAN13)"/g)).toEqual(['"39"', '"EAN13"'])
   expect([layoutIn('{"pagewidth":0}'), layoutIn('nonsense')]).toEqual([undefined, undefined])
@@ -70,7 +77,14 @@ test('price tags are counted, saved, and printed once a printer is there', async
   setPrinter({ deviceId: 'P1', name: 'Label', serviceIds: 's', characteristicId: 'c' })
   vi.spyOn(bluetooth, 'connectedDevices').mockResolvedValue([])
   const connect = vi.spyOn(bluetooth, 'connect').mockResolvedValue()
-  const [, { lines, printer }] = await Promise.all([page.toPrint(), answer(PrintPage)])
+  vi.useFakeTimers()
+  const printing = Promise.all([page.toPrint(), answer(PrintPage)])
+  // a printer that has just been linked doesn't answer yet
+  await vi.advanceTimersByTimeAsync(1400)
+  expect(dialogs).toEqual([])
+  await vi.advanceTimersByTimeAsync(100)
+  vi.useRealTimers()
+  const [, { lines, printer }] = await printing
   expect([connect.mock.calls, lines, printer]).toEqual([
     [['P1']],
     page.tableData,

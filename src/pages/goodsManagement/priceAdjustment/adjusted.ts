@@ -1,9 +1,17 @@
 import { fixed } from '@/common/calculate'
-import type { Numeric } from '@/common/number-format'
+import { money, type Numeric } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { isSet } from '@/rules/amounts'
 import { earned } from '@/rules/goods-prices'
 import type { Option, OrganisationRow } from '@/select-model'
+
+const MOST_DECIMALS = 4
+
+/** A new value with every decimal that goes out with it: a member price of 5.425 isn't one of 5.42. */
+export function whole(value: unknown): string {
+  const [, decimals = ''] = String(value ?? '').split('.')
+  return money(value, Math.min(Math.max(decimals.length, 2), MOST_DECIMALS))
+}
 
 /** When new prices count: at once, or from a day on. */
 export const modes = [

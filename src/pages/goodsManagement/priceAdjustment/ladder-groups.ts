@@ -1,7 +1,8 @@
-import { money, type Numeric, toNumber } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { Option } from '@/select-model'
 import { defineTickPicker } from '@/select-model/tick-picker'
+import { whole } from './adjusted'
 
 /** Goods that share a ladder: from a quantity, a number of pieces or an amount on they cost less. */
 export interface LadderGroup extends GoodsLine {
@@ -35,7 +36,7 @@ export const levelsOf = (count: unknown): Level[] => ([1, 2, 3] as const).slice(
 
 /** A goods' own price and rate at a level: "3.50 11.00%". */
 export const ownWorth = (line: GoodsLine, level: Level): string =>
-  `${money(line[`ladderPrice${level}`])}\u00a0${money(line[`ladderPoint${level}`])}%`
+  `${whole(line[`ladderPrice${level}`])}\u00a0${whole(line[`ladderPoint${level}`])}%`
 
 /** Lets the user tick groups of one type; `chosen` are those that the document has. */
 export const SelectGroups = defineTickPicker(

@@ -8,7 +8,7 @@ import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type OrganisationRow, SelectCustomer, SelectSupplier } from '@/select-model'
-import { answer, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
+import { answer, openEditor, press, say, shown, typeInto, useDesk } from '@/testing/desk'
 import { type Adjusted, priceFigure } from './adjusted'
 import { ranges, SelectOrange } from './changePrice/ranges'
 import type { LadderGroup } from './ladder-groups'
@@ -60,8 +60,7 @@ test.each<[string, Adjusted, Adjusted | undefined]>([
   const page = await open(kind)
   const goods = await lookUp(page.voucherType)
   const popup = await priced(page, goods)
-  // a tap goes on with the price that is there
-  await typeInto(popup, price, `${popup.typing}1234`)
+  await typeInto(popup, price, '1234')
   if (rate) await typeInto(popup, rate, '150')
   await Promise.all([popup.changeValue('enter'), popup.changeValue('enter')])
   expect(page.tableData).toHaveLength(1)
@@ -79,6 +78,20 @@ test.each<[string, Adjusted, Adjusted | undefined]>([
   expect(Number((await lookUp(page.voucherType))[price])).toBe(1234)
   const again = await open(kind, { id: page.selectId, show: '1' })
   expect(JSON.stringify(again.moreFigures(again.tableData[0]!))).toContain('1234.00')
+})
+
+test('the first key replaces a price, also that of a line that has just opened; every typed decimal shows', async () => {
+  const page = await open('vipPriceAdjust')
+  const popup = await priced(page, { ...(await lookUp(page.voucherType)), vipPrice3: null })
+  popup.focusFirst()
+  await press(popup, '5.425')
+  const tap = (key: Adjusted) => popup.bindFocus(popup.figures.find(field => field.key === key)!)
+  tap('vipPrice2')
+  await press(popup, '6.5')
+  tap('vipPrice3')
+  await popup.changeValue('enter')
+  expect(page.tableData).toMatchObject([{ vipPrice: '5.425', vipPrice2: '6.5', vipPrice3: null }])
+  expect(page.moreFigures(page.tableData[0]!).map(([, , now]) => now)).toEqual(['5.425', '6.50', '0.00'])
 })
 
 test('a price of nothing or below the cost is asked about, or refused; an approval offers the devices', async () => {
@@ -105,6 +118,15 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   await desk.order('on', { path: '/audit', drop: true })
   await Promise.all([other.saveOrder('AUDIT'), say(true)])
   expect(await answer(SyncForm)).toMatchObject({ voucherId: other.selectId, mode: 'start' })
+
+  // but not after one that the server carried out as a task
+  const asked = (await desk.requests('getSyncDatas')).length
+  const last = await open('retailPriceAdjust')
+  last.tableData = [goods]
+  await last.saveOrder('NOAUDIT')
+  await desk.order('task', { polls: 0, on: 'audit' })
+  await Promise.all([last.saveOrder('AUDIT'), say(true)])
+  expect([last.state, (await desk.requests('getSyncDatas')).length]).toEqual(['3', asked])
 })
 
 test.each([
@@ -144,6 +166,7 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
 })
 
 test('one document for several kinds of price shows and warns of those that were chosen', async () => {
+  await desk.order('on', { path: 'create', merge: true, reply: { content: { voucher: { haveVipPrice: true } } } })
   const page = await open('changePrice')
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择调价范围'])
   const range = page.headerRows.find(({ label }) => label === '调价范围')!

@@ -1,5 +1,5 @@
 import type { Parameters } from '@/common/http'
-import { money, toNumber } from '@/common/number-format'
+import { toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import { type Action, type GoodsLine, keyOf, type LineOperation, type VoucherSaveBody } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -8,7 +8,7 @@ import { offerSync } from '@/documents/sync/offer-sync'
 import { ask, open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
-import { type Adjusted, former, modes } from './adjusted'
+import { type Adjusted, former, modes, whole } from './adjusted'
 import { PricePopup, type PriceRow } from './price-popup'
 
 const [atOnce, later] = modes
@@ -229,9 +229,6 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
     const wanted = adjustPriceAuditSyncElecBalance || adjustPriceAuditSyncElecGoods
     if (this.syncs && wanted) void offerSync(this.selectId, 'start')
   }
-  protected override taskDone(action: Action): void {
-    if (action === 'AUDIT' && this.isClosed(this.form)) this.auditConfirm()
-  }
 
   // ---- goods ----
 
@@ -282,7 +279,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
   }
   /** A price with what it was. Those by the quantity stand beside the quantity that they begin at. */
   private cardRow(line: GoodsLine, caption: string, price: Adjusted): readonly [string, string, string] {
-    const [before, now] = [money(line[former(price)]), money(line[price])]
+    const [before, now] = [whole(line[former(price)]), whole(line[price])]
     if (!price.startsWith('ladderPrice')) return [caption, before, now]
     const from = price.replace('Price', 'Count') as 'ladderCount1'
     return [caption, `${before}（${toNumber(line[former(from)])}）`, `${now}（${toNumber(line[from]) || ''}）`]

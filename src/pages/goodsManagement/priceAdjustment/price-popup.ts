@@ -1,4 +1,4 @@
-import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
+import { amountFormat, HIDDEN, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf, type VoucherHeader, type VoucherSettings } from '@/common/voucher'
 import {
@@ -8,7 +8,7 @@ import {
   type PopupChoice,
   type PopupField,
 } from '@/documents/goods/line-popup'
-import { type Adjusted, former, priceFigure } from './adjusted'
+import { type Adjusted, former, priceFigure, whole } from './adjusted'
 
 /** What the popup needs of the screen whose lines it prices. */
 export interface PriceOwner extends LineOwner {
@@ -30,17 +30,17 @@ const HIGHEST_RATE = 100
 /** A value as it was; it can't be changed. */
 export const before =
   (field: Adjusted, label: string): PriceRow =>
-  () => ({ key: former(field), label, show: money })
+  () => ({ key: former(field), label, show: whole })
 
 /** A value to type. */
 export const value =
   (field: Adjusted, label: string): PriceRow =>
-  () => ({ key: field, label, show: money, typed: true })
+  () => ({ key: field, label, show: whole, typed: true })
 
 /** A value to type, with what it was in its caption: "现兑换积分1（ 20.00）". */
 export const changed =
   (field: Adjusted, label: string): PriceRow =>
-  popup => ({ ...value(field, `${label}${money(popup.goodMsg[former(field)])}）`)(popup) })
+  popup => ({ ...value(field, `${label}${whole(popup.goodMsg[former(field)])}）`)(popup) })
 
 /** The same at the head of a row: a level of a ladder begins there. */
 export const levelFrom =
@@ -86,9 +86,10 @@ const ofCost =
 export const margin = ofCost('margin', '毛利率')
 export const markup = ofCost('markup', '加价率')
 
-/** The popup in which a goods gets its new prices. A tap focuses a price, and keys go on with it. */
+/** The popup in which a goods gets its new prices. */
 export class PricePopup extends LinePopup<PriceOwner> {
   override readonly title = this.page.popupTitle
+  override readonly tapReplaces = true
 
   get settings(): VoucherSettings {
     return this.page.settingForm
@@ -105,11 +106,13 @@ export class PricePopup extends LinePopup<PriceOwner> {
     delete line.id
   }
 
-  /** No price takes keys that were not meant for it. */
-  override focusFirst(): void {}
-  /** An emptied price that is left stays empty: only Enter brings it back. */
   protected override leave(): void {
+    super.leave()
     this.settle()
+  }
+  /** A price that the goods never had doesn't become one of nothing because it had the focus. */
+  protected override restore(): void {
+    if (this.focusKey && this.goodMsg[this.focusKey] !== this.before) super.restore()
   }
 
   protected fields(): PopupField[] {

@@ -1,10 +1,11 @@
 import { $calculate } from '@/common/calculate'
-import { money, toNumber } from '@/common/number-format'
+import { toNumber } from '@/common/number-format'
 import { hidesPrice, type PriceKind } from '@/common/session'
 import { type GoodsLine, keyOf, type VoucherSettings } from '@/common/voucher'
 import type { PopupChoice } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { SelectSupplier } from '@/select-model'
+import { whole } from './adjusted'
 import { PricePopup, type PriceRow } from './price-popup'
 
 /** Fresh goods have a rule of their own: whether their price may be typed, and by how many hundredths it may rise. */
@@ -30,8 +31,8 @@ export const purchase =
   popup => {
     const { goodMsg: line, settings } = popup
     const typed = may(line) && ruleFor(line, settings).typed && !hidesPrice(kind)
-    const label = typed ? `现进货价（  ${money(line.oldPurchasePrice)}）` : '现进货价'
-    return { key: 'purchasePrice', label, show: money, typed, kind }
+    const label = typed ? `现进货价（  ${whole(line.oldPurchasePrice)}）` : '现进货价'
+    return { key: 'purchasePrice', label, show: whole, typed, kind }
   }
 
 /** The popup of documents that change what goods cost, and from whom they are bought. */

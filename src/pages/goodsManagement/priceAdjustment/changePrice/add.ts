@@ -61,6 +61,12 @@ export default class ChangePrice extends PriceAdjustment {
   override readonly nextChecks = [this.organisations, this.ranged, ...this.times]
   override readonly saveChecks = [...this.times, this.organisations, this.ranged]
 
+  /** What is to change is the user's choice alone, whatever a new document comes with. */
+  protected override initFormTable() {
+    super.initFormTable()
+    if (!this.selectId) Object.assign(this.form, Object.fromEntries(ranges.map(({ value }) => [value, false])))
+  }
+
   override control(operation: LineOperation) {
     return new PurchasePopup(this, operation)
   }

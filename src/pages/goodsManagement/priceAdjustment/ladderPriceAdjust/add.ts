@@ -1,10 +1,9 @@
-import { money } from '@/common/number-format'
 import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
-import { type Adjusted, former, levels } from '../adjusted'
+import { type Adjusted, former, levels, whole } from '../adjusted'
 import { type LadderGroup, type Level, ladderType, ladderTypes, levelsOf, SelectGroups } from '../ladder-groups'
 import { PriceAdjustment } from '../price-edit'
 import { changed, levelFrom, PricePopup, type PriceRow, percent } from '../price-popup'
@@ -90,7 +89,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   override moreFigures(line: GoodsLine) {
     const { from, onCard = from, grants } = this.type
     const row = (caption: string, field: Adjusted, unit = '') =>
-      [caption, `${money(line[former(field)])}${unit}`, `${money(line[field])}${unit}`] as const
+      [caption, `${whole(line[former(field)])}${unit}`, `${whole(line[field])}${unit}`] as const
     return this.shownLevels.flatMap(at => [
       row(`${onCard}${at}`, `ladderCount${at}`),
       ...(grants === 'price' ? [row(`阶梯价${at}`, `ladderPrice${at}`)] : []),
