@@ -23,9 +23,10 @@
  * GET  log         the requests so far: [{method, path, query, body, headers}].
  */
 
-import type { Desk, OrderedAnswer, OrderedTask } from './desk.ts'
-import { goodsOfHugeSupplier, makeLine } from './goods.ts'
-import { type Call, type Envelope, type FileReply, Refusal, type Row } from './http.ts'
+import { goodsOfHugeSupplier } from './company/goods.ts'
+import { makeLine } from './company/stock.ts'
+import type { Desk, OrderedAnswer, OrderedTask } from './desk/desk.ts'
+import { type Call, type Envelope, type FileReply, Refusal, type Row } from './protocol/http.ts'
 
 export function control({ method, path, params }: Call, desk: Desk): unknown {
   switch (`${method} ${path.slice('__office/'.length)}`) {
@@ -72,7 +73,6 @@ function addDocument(desk: Desk, params: Row): Row {
   const given = lines
     ? goodsOfHugeSupplier()
         .slice(0, lines)
-
         .map((one, i) => ({ ...one, count: (i % 9) + 1, price: one.purchasePrice }))
     : details
   const header = { state: 'NOAUDIT', operatorName: '林晓燕', ...voucher }

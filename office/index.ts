@@ -4,56 +4,46 @@
  */
 
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { adjustmentRoutes } from './adjustments.ts'
-import { applicationRoutes } from './applications.ts'
-import { openCatalogue } from './catalogue.ts'
-import { categoryRoutes } from './categories.ts'
+import { nobody, users } from './company/users.ts'
 import { control, takeOrderedAnswer } from './control.ts'
-import { countRoutes } from './counts.ts'
-import { Desk, type Handler, type Routes } from './desk.ts'
-import { documentRoutes, taskRoutes } from './document-routes.ts'
-import { fileRoutes } from './files.ts'
-import { goodsDetailRoutes } from './goods-detail.ts'
-import { goodsRoutes } from './goods-routes.ts'
-import { type Call, cut, FileReply, failed, Refusal, readRequest, send, sendJson, succeeded, Told } from './http.ts'
-import { labelRoutes } from './labels.ts'
-import { ladderRoutes } from './ladders.ts'
-import { lookupRoutes } from './lookups.ts'
-import { materialRoutes } from './materials.ts'
-import { packageRoutes } from './packages.ts'
-import { isOpen, nobody, sessionRoutes, users } from './session.ts'
-import { supplierRoutes } from './suppliers.ts'
-import { syncRoutes } from './sync.ts'
-import { tagRoutes } from './tags.ts'
+import { Desk, type Handler, type Part, type Routes } from './desk/desk.ts'
+import { isOpen } from './desk/session.ts'
+import * as parts from './parts.ts'
+import {
+  type Call,
+  cut,
+  FileReply,
+  failed,
+  Refusal,
+  readRequest,
+  send,
+  sendJson,
+  succeeded,
+  Told,
+} from './protocol/http.ts'
+import { openShelf } from './protocol/kept.ts'
 
 export interface Office {
   handle(req: IncomingMessage, res: ServerResponse, next?: () => void): void
+}
+
+/** Tables of several functions as one; nobody may take away what another one has. */
+function together<T>(tables: readonly (Readonly<Record<string, T>> | undefined)[]): Record<string, T> {
+  const all: Record<string, T> = {}
+  for (const [key, value] of tables.flatMap(table => Object.entries(table ?? {}))) {
+    if (key in all) throw new Error(`${key} belongs to two functions`)
+    all[key] = value
+  }
+  return all
 }
 
 export const signIns: readonly { who: string; merchantNo: string; username: string; password: string }[] = users.map(
   ({ who, merchantNo, username, password }) => ({ who, merchantNo, username, password }),
 )
 
-const routes: Routes = {
-  ...sessionRoutes,
-  ...lookupRoutes,
-  ...goodsDetailRoutes,
-  ...goodsRoutes,
-  ...packageRoutes,
-  ...categoryRoutes,
-  ...applicationRoutes,
-  ...supplierRoutes,
-  ...materialRoutes,
-  ...documentRoutes(),
-  ...taskRoutes,
-  ...countRoutes,
-  ...ladderRoutes,
-  ...tagRoutes,
-  ...labelRoutes,
-  ...adjustmentRoutes,
-  ...syncRoutes,
-  ...fileRoutes,
-}
+const all: readonly Part[] = Object.values(parts)
+const types = together(all.map(part => part.types))
+const routes: Routes = together(all.map(part => part.routes))
 
 const patterns = Object.entries(routes)
   .filter(([route]) => route.includes(':'))
@@ -74,7 +64,7 @@ function answer(call: Call, desk: Desk) {
   const user = desk.tokens.get(String(call.headers['x-access-token']))
   if (!user && !isOpen(call.path)) return failed(4010, '登录已失效，请重新登录')
   const route = findRoute(call)
-  openCatalogue(desk.catalogue)
+  openShelf(desk.shelf, desk.now)
   if (!route) return failed(404, `没有这个接口：${call.method} ${call.path}`)
   try {
     const content = route.handler({ call, desk, user: user ?? nobody }, ...route.parts)
@@ -94,12 +84,12 @@ export function createOffice({ now = () => new Date() }: { now?: () => Date } = 
     if (req.method === 'OPTIONS') return send(res, 204, 'text/plain', '')
 
     const name = String(req.headers['x-office-desk'] ?? '')
-    const desk = desks.get(name) ?? new Desk(now)
+    const desk = desks.get(name) ?? new Desk(now, types)
     desks.set(name, desk)
 
     const call = await readRequest(req)
     if (call.path.startsWith('__office/')) {
-      openCatalogue(desk.catalogue)
+      openShelf(desk.shelf, desk.now)
       if (call.path === '__office/reset') desks.delete(name)
       return sendJson(res, succeeded(control(call, desk)))
     }

@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { ean13, goods } from './goods.ts'
+import { ean13, goods } from './company/goods.ts'
 import { createOffice, signIns } from './index.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: the tests read replies field by field

@@ -1,0 +1,339 @@
+import type { Row } from '../protocol/http.ts'
+import { type Category, current, type Enumerated, type Goods } from './catalogue.ts'
+import { brands, hugeSupplierId, suppliers } from './master.ts'
+
+const option = (key: string, text: string): Enumerated => ({ key, text })
+const round = (value: number, decimals = 2) => Number(value.toFixed(decimals))
+
+/** Top / middle / leaf category | unit | specifications | purchase price of the first | shelf life in days | names */
+const catalogue = `
+食品/休闲零食/饼干|盒|100g,200g,400g|4.2|270|苏打饼干,黄油曲奇,燕麦饼干,夹心威化
+食品/休闲零食/坚果|袋|80g,250g|12.5|240|原味腰果,盐焗巴旦木,五香花生,奶油瓜子
+食品/休闲零食/糖果|袋|60g,150g|3.8|540|薄荷硬糖,牛轧糖,水果软糖
+食品/休闲零食/膨化食品|袋|45g,70g,135g|3.1|270|原味薯片,番茄薯片,虾条,米饼
+食品/休闲零食/蜜饯|袋|65g,110g|5.6|360|话梅,芒果干,葡萄干
+食品/粮油调味/大米|袋|5kg,10kg|26.8|365|长粒香米,东北珍珠米,糙米
+食品/粮油调味/食用油|桶|1.8L,5L|31.5|540|菜籽油,玉米油,花生油
+食品/粮油调味/酱油|瓶|500ml,1L|6.9|540|生抽,老抽,蒸鱼豉油
+食品/饮料冲调/饮用水|瓶|550ml,1.5L,4.5L|0.9|365|纯净水,矿泉水
+食品/饮料冲调/果汁|瓶|300ml,1L|3.6|270|橙汁,苹果汁,葡萄汁,山楂汁
+食品/饮料冲调/茶饮|瓶|500ml|2.4|365|绿茶,茉莉花茶,乌龙茶,柠檬红茶
+食品/饮料冲调/冲饮|盒|200g,400g,800g|16.5|540|速溶咖啡,红枣燕麦片,豆浆粉
+食品/酒水/啤酒|听|330ml,500ml|2.9|365|清爽啤酒,小麦啤酒,黑啤酒
+食品/方便速食/方便面|桶|105g,120g|3.3|180|红烧牛肉面,老坛酸菜面,鲜虾鱼板面,番茄鸡蛋面
+食品/方便速食/罐头|罐|227g,425g|7.2|1095|黄桃罐头,午餐肉,豆豉鲮鱼
+生鲜/水果/当季水果|kg|散称|6.8|0|红富士苹果,砂糖橘,皇冠梨,香蕉,巨峰葡萄
+生鲜/蔬菜/叶菜|kg|散称|3.2|0|小青菜,菠菜,生菜,油麦菜
+生鲜/蔬菜/根茎|kg|散称|2.6|0|土豆,胡萝卜,白萝卜,洋葱
+生鲜/肉禽蛋/冷鲜肉|kg|散称|28|5|五花肉,猪里脊,牛腩
+生鲜/乳品/酸奶|杯|100g,200g|2.3|21|原味酸奶,草莓酸奶,黄桃酸奶
+生鲜/乳品/鲜奶|盒|250ml,950ml|3.9|15|全脂鲜奶,脱脂鲜奶
+生鲜/熟食/面点|个|现做|1.5|2|鲜肉包,玉米馒头,葱油饼,豆沙包
+日化/个人护理/洗发护发|瓶|200ml,400ml,750ml|14.6|1095|去屑洗发露,柔顺洗发露,护发素
+日化/个人护理/口腔护理|支|90g,140g|5.4|1095|薄荷牙膏,美白牙膏,儿童牙膏
+日化/个人护理/沐浴用品|瓶|250ml,500ml,1L|12.8|1095|樱花沐浴露,牛奶沐浴露,洗手液
+日化/家居清洁/厨房清洁|瓶|500g,1kg|6.4|1095|柠檬洗洁精,油污净,洁厕液
+日化/家居清洁/洗衣用品|瓶|1kg,2kg,3kg|11.9|1095|薰衣草洗衣液,除菌洗衣液,柔顺剂
+日化/家居清洁/纸品|提|3包,6包,10卷|8.8|1095|抽取式面巾纸,卷筒纸,厨房纸巾
+百货/厨房用品/餐具|件|标准|7.5|0|白瓷饭碗,汤勺,不锈钢筷子,玻璃水杯
+百货/家居用品/收纳|个|小号,中号,大号|9.9|0|塑料收纳箱,布艺收纳盒,衣架组合
+百货/文具/本册|本|A5,B5,A4|2.7|0|线圈本,软面抄,便签本
+百货/文具/书写用品|支|黑色,蓝色,红色|1.1|0|中性笔,圆珠笔,荧光笔
+`
+
+/** Twelve digits and their check digit. */
+export function ean13(digits: string): string {
+  const sum = [...digits].reduce((total, digit, i) => total + Number(digit) * (i % 2 ? 3 : 1), 0)
+  return digits + ((10 - (sum % 10)) % 10)
+}
+
+export const goodsStates = {
+  normal: option('NORMAL', '正常'),
+  fresh: option('NEW_PRODUCT', '新品'),
+  stopBuy: option('STOPBUY', '停购'),
+  stopSale: option('STOPSALE', '停售'),
+  disabled: option('DISABLED', '淘汰'),
+}
+export const goodsTypes = {
+  NORMAL: option('NORMAL', '普通商品'),
+  WEIGH: option('WEIGH', '称重商品'),
+  NUMBER: option('NUMBER', '计数商品'),
+  COMBINATION: option('COMBINATION', '组合商品'),
+  SPLIT: option('SPLIT', '拆分商品'),
+  MIXED: option('MIXED', '混合商品'),
+  CODE: option('CODE', '编码商品'),
+}
+
+const picture = (text: string, colour: string) =>
+  `data:image/svg+xml,${encodeURIComponent(
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><path fill="${colour}" d="M0 0h40v40H0z"/><text x="20" y="27" font-size="20" text-anchor="middle" fill="#fff">${text}</text></svg>`,
+  )}`
+const pictures: Record<string, string> = {
+  食品: picture('食', '#e0a33c'),
+  生鲜: picture('鲜', '#52b381'),
+  日化: picture('洁', '#486ad8'),
+}
+
+const categoriesById = new Map<string, Category>()
+
+/** The id of a leaf category; the categories above it are made where they are missing. */
+function categoryOf(names: readonly string[]): string {
+  let parents: string[] = []
+  for (const name of names) {
+    const parentId = parents.at(-1) ?? ''
+    const siblings = childCategories(parentId)
+    let category = siblings.find(one => one.name === name)
+    if (!category) {
+      const id = `${parentId}${siblings.length + 11}`
+      const level = parents.length
+      const hasChildren = level + 1 < names.length
+      category = { id, no: id, name, parentId, parentIds: parents.join(','), level, hasChildren }
+      categoriesById.set(id, category)
+    }
+    parents = [...parents, category.id]
+  }
+  return parents.at(-1)!
+}
+
+export const allCategories = (): readonly Category[] => current().categories.over([...categoriesById.values()])
+
+export function findCategory(id: unknown): Category | undefined {
+  const { categories } = current()
+  return categories.isDeleted(id) ? undefined : (categories.get(id) ?? categoriesById.get(String(id)))
+}
+
+/** From the top down to the category itself. */
+export function categoryPath(id: unknown): Category[] {
+  const category = findCategory(id)
+  return category ? [...categoryPath(category.parentId), category] : []
+}
+
+export function childCategories(parentId: string): Category[] {
+  const all = allCategories()
+  const parents = categoryPath(parentId)
+  return all
+    .filter(one => one.parentId === parentId)
+    .map(one => ({
+      ...{ ...one, level: parents.length, parentIds: parents.map(({ id }) => id).join() },
+      hasChildren: all.some(other => other.parentId === one.id),
+    }))
+}
+
+/** Numbers for the n-th goods. The three kinds of id run through the same range on purpose: they are easily mixed up. */
+const identity = (n: number, id = String(1001 + n)) => ({
+  id,
+  goodsId: id,
+  goodsItemId: String(1041 + n),
+  no: String(100001 + n),
+})
+
+const prices = (purchase: number) => ({
+  price: purchase,
+  purchasePrice: purchase,
+  newPurchasePrice: round(purchase * 1.02),
+  cost: round(purchase * 0.985, 4),
+  stockCost: round(purchase * 0.985, 4),
+  activityPrice: -1,
+  salePrice: round(purchase * 1.35, 1),
+  vipPrice: round(purchase * 1.28, 1),
+  wxPrice: round(purchase * 1.33, 1),
+  wholesalePrice: round(purchase * 1.15),
+  deliveryPrice: round(purchase * 1.05),
+})
+
+const ordinarySuppliers = suppliers.filter(one => one.state.key === 'NORMAL' && one.id !== hugeSupplierId)
+
+const PER_BOX = 24
+
+interface Kind {
+  categories: readonly string[]
+  categoryId: string
+  unit: string
+  specs: readonly string[]
+  price: number
+  life: number
+  names: readonly string[]
+}
+
+const kinds = catalogue
+  .trim()
+  .split('\n')
+  .map((line): Kind => {
+    const [path, unit, specs, price, life, names] = line.split('|') as [string, string, string, string, string, string]
+    const categories = path.split('/')
+    return {
+      categories,
+      categoryId: categoryOf(categories),
+      unit,
+      specs: specs.split(','),
+      price: Number(price),
+      life: Number(life),
+      names: names.split(','),
+    }
+  })
+
+/** The n-th goods: a name of a kind in one of its sizes. */
+function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
+  const weighed = kind.unit === 'kg'
+  const brand = brands[(kind.names.indexOf(name) + kinds.indexOf(kind)) % brands.length]!
+  // Every supplier gets goods; the first five, which are ordinary in every way, get most.
+  const owner = ordinarySuppliers[n % 5]!
+  const other = ordinarySuppliers[n % ordinarySuppliers.length]!
+  const spec = kind.specs[size]!
+  return {
+    ...identity(n),
+    code: weighed ? ean13(`21${n + 10001}00000`) : n % 29 === 20 ? '' : ean13(`6901${n + 10000000}`),
+    name: weighed ? name : `${brand.name}${name}`,
+    categoryId: kind.categoryId,
+    categoryName: kind.categories.at(-1),
+    brandId: brand.id,
+    brandName: brand.name,
+    img: pictures[kind.categories[0]!] ?? '',
+    goodsSpec: spec,
+    spec,
+    unit: kind.unit,
+    ratio: 1,
+    boxedNum: weighed ? 1 : PER_BOX,
+    bigType: '0',
+    smallGoodsId: '',
+    state: stateOf(n),
+    enableSelect: n % 97 !== 60,
+    goodsType: weighed ? goodsTypes.WEIGH : kind.categories.includes('熟食') ? goodsTypes.NUMBER : goodsTypes.NORMAL,
+    hasFresh: weighed,
+    qualityPeriod: kind.life,
+    deliveryMode: (n % 3) + 1,
+    sellWay: option('NORMAL', '购销'),
+    supplierIds: owner === other ? [owner.id] : [owner.id, other.id],
+    supplierId: owner.id,
+    supplierName: owner.name,
+    inputTax: 13,
+    outputTax: 13,
+    noArrival: n % 40 === 17 ? 1 : 0,
+    ...prices(round(kind.price * (1 + size * 0.9))),
+    ...(n % 23 === 11 ? { activityPrice: round(kind.price * 0.9) } : {}),
+  }
+}
+
+/** The n-th goods: a full box of another one. */
+const makeBox = (n: number, single: Goods): Goods => ({
+  ...single,
+  ...identity(n),
+  code: ean13(`1690${n + 10000000}`),
+  name: `${single.name}（整箱）`,
+  goodsSpec: `${single.goodsSpec}×${PER_BOX}`,
+  spec: `${single.goodsSpec}×${PER_BOX}`,
+  unit: '箱',
+  ratio: PER_BOX,
+  boxedNum: 1,
+  smallGoodsId: single.id,
+  state: goodsStates.normal,
+  enableSelect: true,
+  noArrival: 0,
+  ...prices(round(single.purchasePrice * PER_BOX * 0.97)),
+})
+
+function makeGoods(): Goods[] {
+  const made: Goods[] = []
+  for (const kind of kinds) {
+    for (const name of kind.names) {
+      for (const size of kind.specs.keys()) {
+        const single = makeSingle(made.length, kind, name, size)
+        made.push(single)
+        // Every other packed goods is also sold by the box, in its smallest size.
+        if (kind.unit !== 'kg' && size === 0 && made.length % 2) made.push(makeBox(made.length, single))
+      }
+    }
+  }
+  return made
+}
+
+function stateOf(n: number): Enumerated {
+  if (n % 31 === 13) return goodsStates.stopBuy
+  if (n % 31 === 22) return goodsStates.stopSale
+  if (n % 31 === 29) return goodsStates.disabled
+  return n % 11 === 7 ? goodsStates.fresh : goodsStates.normal
+}
+
+/** The goods that every desk begins with. */
+export const goods: readonly Goods[] = makeGoods()
+/** The goods as the desk has them now. */
+export const allGoods = (): readonly Goods[] => current().goods.over(goods)
+
+/** Where the numbers of the huge supplier's goods begin. */
+const MANY = 100_000
+let manyGoods: Goods[] | undefined
+/** The 10,000 goods of one supplier, made when first asked for. */
+export function goodsOfHugeSupplier(): readonly Goods[] {
+  manyGoods ??= Array.from({ length: 10_000 }, (_, n) => {
+    const model = goods[n % 20]!
+    const spec = `第${n + 1}号`
+    return {
+      ...model,
+      ...identity(MANY + n),
+      name: `${model.name}${spec}`,
+      code: ean13(`6977${n + 10000000}`),
+      goodsSpec: spec,
+      spec,
+      img: '',
+      bigType: '0',
+      ratio: 1,
+      state: goodsStates.normal,
+      enableSelect: true,
+      noArrival: 0,
+      supplierIds: [hugeSupplierId],
+      supplierId: hugeSupplierId,
+      supplierName: suppliers.at(-1)!.name,
+    }
+  })
+  return manyGoods
+}
+
+const byGoodsId = new Map(goods.map(one => [one.goodsId, one]))
+const byItemId = new Map(goods.map(one => [one.goodsItemId, one]))
+const findAmongMany = (id: unknown, first: string) =>
+  Number(id) >= Number(first) ? goodsOfHugeSupplier()[Number(id) - Number(first)] : undefined
+/** A goods as every desk begins with it. */
+export const findShared = (id: unknown): Goods | undefined =>
+  byGoodsId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsId)
+/** Also one that was deleted: documents still hold it. */
+export const findGoods = (id: unknown): Goods | undefined => current().goods.get(id) ?? findShared(id)
+export function findGoodsItem(id: unknown): Goods | undefined {
+  const made = current().goods.made.find(one => one.goodsItemId === String(id))
+  const known = made ?? byItemId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsItemId)
+  return known && findGoods(known.id)
+}
+
+const listed = (list: unknown, value: string) => String(list).split(',').includes(value)
+
+/** A category and all below it. */
+function categoriesIn(id: string): ReadonlySet<string> {
+  return new Set([id, ...childCategories(id).flatMap(one => [...categoriesIn(one.id)])])
+}
+
+/** A goods may have several barcodes, joined by commas. */
+export const hasCode = (one: Goods, code: string): boolean => one.code.split(',').includes(code)
+
+/** Every goods that there is, those of the huge supplier too. */
+export const everyGoods = (): readonly Goods[] => current().goods.over([...goods, ...goodsOfHugeSupplier()])
+
+/** The goods that a query of the app asks for; whatever it doesn't name is no condition. */
+export function searchGoods(query: Row, source?: readonly Goods[]): Goods[] {
+  const word = String(query.word ?? query.keyword ?? query.code ?? '').trim()
+  const isHuge = [query.supplierId, query.orderSupplierId].includes(hugeSupplierId)
+  const categories = query.categoryId ? categoriesIn(String(query.categoryId)) : undefined
+  const found = (source ?? (isHuge ? everyGoods() : allGoods())).filter(
+    one =>
+      (!query.supplierId || one.supplierIds.includes(String(query.supplierId))) &&
+      (!categories || categories.has(one.categoryId)) &&
+      (!query.noState || !listed(query.noState, one.state.key)) &&
+      (!query.state || listed(query.state, one.state.key)) &&
+      // a centre delivers nothing that has left the range
+      (!query.hasDelivery || one.state.key !== goodsStates.disabled.key) &&
+      (!query.hasManageStock || one.hasManageStock !== false) &&
+      (!query.bigType || one.bigType === String(query.bigType)) &&
+      (!query.goodsType || listed(query.goodsType, one.goodsType.key)) &&
+      (!word || one.no.includes(word) || one.code.includes(word) || one.name.includes(word)),
+  )
+  const exact = (one: Goods) => Number(one.no === word || hasCode(one, word))
+  return word ? found.sort((a, b) => exact(b) - exact(a)) : found
+}

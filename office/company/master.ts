@@ -1,0 +1,304 @@
+/** Who and where: organisations, warehouses, people, suppliers, customers. All desks share them; only suppliers can be added. */
+
+import { current, type Enumerated, type Supplier } from './catalogue.ts'
+
+const option = (key: string, text: string): Enumerated => ({ key, text })
+
+const NORMAL = option('NORMAL', '正常')
+const DISABLED = option('DISABLED', '已停用')
+
+const pad = (value: number, length: number) => String(value).padStart(length, '0')
+
+export interface Organisation {
+  id: string
+  merchantId: string
+  no: string
+  name: string
+  state: Enumerated
+  branchType: Enumerated
+  groupName: string
+  /** "1" a store, "2" a distribution centre, empty for the head office. */
+  orgType: string
+  centreId: string
+}
+
+const streets = [
+  '人民路',
+  '解放路',
+  '中山路',
+  '建设路',
+  '和平街',
+  '新华街',
+  '长江道',
+  '文化宫',
+  '东风里',
+  '滨河',
+  '南湖',
+  '北园',
+  '西城',
+  '学府',
+  '花园',
+  '朝阳',
+  '幸福里',
+  '光明',
+  '胜利',
+  '青年',
+  '民主',
+  '公园',
+  '车站',
+  '体育场',
+  '金桥',
+]
+
+function makeOrganisation(
+  id: string,
+  no: string,
+  name: string,
+  branchType: Enumerated,
+  rest: Partial<Organisation> = {},
+) {
+  return {
+    id,
+    merchantId: id,
+    no,
+    name,
+    state: NORMAL,
+    branchType,
+    groupName: '云杉里集团',
+    orgType: '',
+    centreId: '',
+    ...rest,
+  }
+}
+
+const headOffice = makeOrganisation('100', '0000', '云杉里总部', option('HEAD', '总部'))
+const centres = [
+  makeOrganisation('101', '9001', '城北配送中心', option('CENTRE', '配送中心'), { orgType: '2' }),
+  makeOrganisation('102', '9002', '城南配送中心', option('CENTRE', '配送中心'), { orgType: '2' }),
+]
+/** Exactly 50 stores: a full page of a picker. The last one is closed. */
+const stores = Array.from({ length: 50 }, (_, i) =>
+  makeOrganisation(
+    String(111 + i),
+    pad(i + 1, 4),
+    `${streets[i % streets.length]}${i < streets.length ? '店' : '二店'}`,
+    i % 5 === 4 ? option('JOIN', '加盟店') : option('DIRECT', '直营店'),
+    {
+      groupName: i % 2 ? '城南片区' : '城北片区',
+      orgType: '1',
+      centreId: i % 2 ? '102' : '101',
+      state: i === 49 ? DISABLED : NORMAL,
+    },
+  ),
+)
+export const organisations: readonly Organisation[] = [
+  ...stores.slice(0, 3),
+  headOffice,
+  ...centres,
+  ...stores.slice(3),
+]
+export const headOfficeId = headOffice.id
+
+/** Groups of stores that sell the same goods. */
+export const storeGroups = ['直营店', '加盟店'].map((name, i) => ({
+  id: String(i + 1),
+  no: `FZ0${i + 1}`,
+  name,
+  branchCount: organisations.length - i * 3,
+  goodsCount: 120 + i,
+}))
+
+export interface Warehouse {
+  id: string
+  no: string
+  name: string
+  orgId: string
+  orgName: string
+  state: Enumerated
+  /** 0 no storage locations, 1 fixed ones, 2 moving ones. */
+  locationManage: 0 | 1 | 2
+  hasBatch: boolean
+  batchOutWay: Enumerated
+  hasTake: boolean
+}
+
+const FIRST_IN = option('XJXC', '先进先出')
+const FREE_BATCH = option('BO', '按指定批次自由选择')
+
+const warehouseKinds = [
+  { name: '门店仓', locationManage: 0, hasBatch: false, batchOutWay: FIRST_IN, hasTake: true },
+  { name: '货架仓', locationManage: 1, hasBatch: false, batchOutWay: FIRST_IN, hasTake: false },
+  { name: '冷藏仓', locationManage: 0, hasBatch: true, batchOutWay: FREE_BATCH, hasTake: false },
+  { name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: FREE_BATCH, hasTake: true },
+] as const
+
+export const warehouses: readonly Warehouse[] = organisations.flatMap(org => [
+  ...warehouseKinds.map((kind, i) => ({
+    ...kind,
+    id: `${org.id}${i + 1}`,
+    no: `${org.no}-${i + 1}`,
+    name: org.orgType === '1' ? kind.name : kind.name.replace('门店', '中心'),
+    orgId: org.id,
+    orgName: org.name,
+    state: NORMAL,
+  })),
+  {
+    ...warehouseKinds[0],
+    id: `${org.id}9`,
+    no: `${org.no}-9`,
+    name: '旧仓',
+    orgId: org.id,
+    orgName: org.name,
+    state: DISABLED,
+  },
+])
+
+const surnames = [
+  '陈',
+  '林',
+  '周',
+  '吴',
+  '郑',
+  '徐',
+  '孙',
+  '马',
+  '朱',
+  '胡',
+  '郭',
+  '何',
+  '高',
+  '罗',
+  '梁',
+  '宋',
+  '谢',
+  '唐',
+]
+const givenNames = ['晓燕', '志强', '海波', '丽萍', '建国', '雨桐', '俊峰', '秀兰', '子涵', '文静', '大伟']
+
+const person = (id: number, i: number) => ({
+  id: String(id + i),
+  no: pad(id + i, 5),
+  name: `${surnames[i % surnames.length]}${givenNames[(i * 7 + id) % givenNames.length]}`,
+})
+
+/** The last one of each kind has left the company. */
+const staff = (type: string, id: number, count: number) =>
+  Array.from({ length: count }, (_, i) => ({ ...person(id, i), type, state: i === count - 1 ? DISABLED : NORMAL }))
+
+export const employees = [...staff('BUYER', 3001, 12), ...staff('DELIVERY', 3101, 6), ...staff('TREASURY', 3201, 4)]
+export const salesmen = staff('SALESMAN', 3301, 8)
+
+export const supplierTypes = [
+  option('NORMAL', '购销商'),
+  option('JOINT_VENTURE', '联营商'),
+  option('CONSIGNMENT', '成本代销商'),
+  option('CONSIGNMENT_POINT', '扣率代销商'),
+  option('LEASE', '租赁'),
+]
+export const balanceModes = [
+  option('CASH', '现结'),
+  option('WEEK', '周结'),
+  option('MONTH', '月结'),
+  option('OTHER', '账期'),
+  option('DATE', '指定日'),
+]
+export const settlePeriods = { CASH: 0, WEEK: 7, MONTH: 30, OTHER: 12, DATE: 5 } as Record<string, number>
+const priceBases = ['', 'NEW_PURCHASE_PRICE', 'STOCK_COST', 'GOODS_FUTURE_PRICE']
+
+/** The first five are ordinary suppliers, one for each way of settling; then every type and state takes its turn. */
+const supplierTrades = ['食品', '粮油', '日化', '饮料', '百货', '果蔬', '冷链', '酒业', '乳品', '纸品', '调味品']
+const supplierPlaces = ['云岭', '海蓝', '金穗', '百川', '青禾', '恒润']
+export const supplierStates = [NORMAL, DISABLED, option('DJ_BUSINESS', '冻结业务'), option('DJ_ACCOUNTS', '冻结账款')]
+
+/** Its goods fill the largest request that the app makes. */
+export const hugeSupplierId = '2999'
+
+export const suppliers: readonly Supplier[] = [
+  ...Array.from({ length: 60 }, (_, i) => {
+    const balanceMode = balanceModes[i % balanceModes.length]!
+    return {
+      id: String(2001 + i),
+      no: `G${pad(i + 1, 4)}`,
+      name: `${supplierPlaces[i % supplierPlaces.length]}${supplierTrades[i % supplierTrades.length]}有限公司`,
+      type: i < 5 ? supplierTypes[0]! : supplierTypes[i % supplierTypes.length]!,
+      state: i < 5 ? NORMAL : supplierStates[Math.max(0, (i % 6) - 2)]!,
+      balanceMode,
+      settlePeriod: settlePeriods[balanceMode.key]!,
+      storeInPrice: priceBases[i % priceBases.length]!,
+      storeOutPrice: priceBases[(i + 1) % priceBases.length]!,
+      linker: person(2001, i).name,
+      phone: `0571-8800${pad(i, 4)}`,
+    }
+  }),
+  {
+    id: hugeSupplierId,
+    no: 'G9999',
+    name: '万品供应链（一万种商品）',
+    type: supplierTypes[0]!,
+    state: NORMAL,
+    balanceMode: balanceModes[2]!,
+    settlePeriod: 30,
+    storeInPrice: '',
+    storeOutPrice: '',
+    linker: '万经理',
+    phone: '0571-88009999',
+  },
+]
+
+export const customerTypes = [
+  { id: '501', name: '餐饮客户' },
+  { id: '502', name: '单位食堂' },
+  { id: '503', name: '零售小店' },
+]
+const customerPlans = [
+  { planName: '统一折扣', planType: 'DISCOUNT', planDiscount: 95 },
+  { planName: '批发价一', planType: 'WHOLESALE_PRICE', planDiscount: 100 },
+  { planName: '', planType: '', planDiscount: 100 },
+]
+/** Exactly 30: a full page of the picker. The first has no contact, the last is disabled. */
+export const customers = Array.from({ length: 30 }, (_, i) => ({
+  id: String(5001 + i),
+  no: `K${pad(i + 1, 4)}`,
+  name: `${streets[i % streets.length]}${['饭店', '食堂', '便民小店'][i % 3]}`,
+  typeId: customerTypes[i % 3]!.id,
+  typeName: customerTypes[i % 3]!.name,
+  orgId: stores[i % 3]!.id,
+  orgName: stores[i % 3]!.name,
+  linker: i === 0 ? '' : person(5001, i).name,
+  phone: i === 0 ? '' : `1380000${pad(i, 4)}`,
+  state: i === 29 ? DISABLED : NORMAL,
+  ...customerPlans[i % 3],
+}))
+
+export const brands = [
+  '云杉优选',
+  '谷小满',
+  '山葵先生',
+  '晨露',
+  '老灶台',
+  '白鹭',
+  '橘子洲头',
+  '松间',
+  '小满仓',
+  '海风',
+  '蓝贝',
+  '禾木',
+].map((name, i) => ({ id: String(401 + i), name }))
+export const departments = ['生鲜部', '食品部', '日配部', '洗化部', '百货部', '家电部', '烟酒部', '熟食部'].map(
+  (name, i) => ({
+    id: String(451 + i),
+    name,
+  }),
+)
+
+const byId = <T extends { id: string }>(rows: readonly T[]) => {
+  const map = new Map(rows.map(row => [row.id, row]))
+  return (id: unknown) => map.get(String(id))
+}
+export const findOrganisation = byId(organisations)
+export const findWarehouse = byId(warehouses)
+const findSharedSupplier = byId(suppliers)
+export const allSuppliers = (): readonly Supplier[] => current().suppliers.over(suppliers)
+export const findSupplier = (id: unknown): Supplier | undefined => current().suppliers.get(id) ?? findSharedSupplier(id)
+export const findEmployee = byId([...employees, ...salesmen])
+export const findCustomer = byId(customers)

@@ -1,0 +1,137 @@
+/** What lies where: stock, batches and storage locations. Figures are computed, so they never change. */
+
+import type { Row } from '../protocol/http.ts'
+import { addDays, dayText } from '../protocol/time.ts'
+import { current, type Goods } from './catalogue.ts'
+import { findGoods, findGoodsItem, goods } from './goods.ts'
+import { findWarehouse } from './master.ts'
+
+const round = (value: number, decimals = 2) => Number(value.toFixed(decimals))
+
+/** A number from 0 to 1 that is always the same for the same words. */
+function chance(...words: unknown[]): number {
+  let hash = 2166136261
+  for (const char of words.join('/')) hash = Math.imul(hash ^ char.charCodeAt(0), 16777619)
+  return ((hash ^ (hash >>> 15)) >>> 0) / 4294967296
+}
+
+/** Stock in small units; half a kilogram may remain of weighed goods, and one in twelve goods is sold out. */
+export function stockCount(one: Goods, warehouseId: unknown): number {
+  // nobody has bought any yet of what was made on this desk
+  if (current().goods.isMade(one.id))
+    return one.smallGoodsId ? stockCount(findGoods(one.smallGoodsId)!, warehouseId) : 0
+  const part = chance(one.goodsItemId, warehouseId ?? '')
+  if (part < 1 / 12) return 0
+  return Math.round(part * 400) + (one.hasFresh ? 0.5 : 0)
+}
+
+export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
+  const stock = stockCount(one, warehouseId)
+  if (!findWarehouse(warehouseId)?.hasBatch || stock === 0) return []
+  const first = Math.min(stock, 12.5)
+  const second = Math.floor((stock - first) / 2)
+  return [first, second, stock - first - second]
+    .filter(count => count > 0)
+    .map((count, i) => {
+      const day = dayText(addDays(today, -3 * (i + 2)))
+      return {
+        id: `${warehouseId}${one.goodsItemId}${i}`,
+        batchNo: `PC${day.replace(/-/g, '').slice(2)}${i + 1}`,
+        count,
+        price: round(one.stockCost * (1 + i * 0.03), 4),
+        voucherId: `9${one.goodsItemId}${i}`,
+        voucherNo: `RK${day.replace(/-/g, '')}000000${i + 1}`,
+        voucherType: 'SL_STORE_IN',
+        // The oldest batch came without a date.
+        productTime: i === 2 ? '' : day,
+        qualityPeriod: one.qualityPeriod,
+        supplierName: one.supplierName,
+      }
+    })
+}
+
+const LOCATIONS = 50
+
+/** The location of the goods in a warehouse that has locations, as a number from 1. Never 1: "A1" is part of "A10". */
+const locationOf = (one: Goods, warehouseId: unknown) =>
+  10 + Math.floor(chance(warehouseId, one.goodsId, 'location') * 40)
+
+const location = (warehouseId: unknown, n: number) => ({
+  id: `${warehouseId}${100 + n}`,
+  no: `KW${100 + n}`,
+  name: `A${n}`,
+})
+
+/** All locations of a warehouse; where goods are named, the two that hold them come first. */
+export function locations(warehouseId: unknown, goodsId?: unknown): Row[] {
+  const warehouse = findWarehouse(warehouseId)
+  if (!warehouse?.locationManage) return []
+  const one = findGoods(goodsId)
+  const home = one ? locationOf(one, warehouseId) : 0
+  const stock = one ? stockCount(one, warehouseId) : 0
+  const place = (n: number) => {
+    const holds = one && (n === home || n === home + 1)
+    return {
+      ...location(warehouseId, n),
+      warehouseId: warehouse.id,
+      warehouseName: warehouse.name,
+      merchantId: warehouse.orgId,
+      merchantName: warehouse.orgName,
+      locationManage: warehouse.locationManage,
+      areaName: `${'一二三四五'[Math.floor((n - 1) / 10)]}区`,
+      state: { key: 'NORMAL', text: '正常' },
+      goodsId: holds ? one.goodsId : '',
+      goodsNo: holds ? one.no : '',
+      goodsCode: holds ? one.code : '',
+      goodsName: holds ? one.name : '',
+      count: !holds ? 0 : n === home ? Math.ceil(stock / 2) : stock - Math.ceil(stock / 2),
+    }
+  }
+  const all = Array.from({ length: LOCATIONS }, (_, i) => place(i + 1))
+  return all.sort((a, b) => Number(b.goodsId !== '') - Number(a.goodsId !== ''))
+}
+
+/** What lies where: the locations of the goods asked for, else every location with one of the goods that it holds. */
+export function storage(warehouseId: unknown, wanted?: readonly Goods[]): Row[] {
+  if (wanted) return wanted.flatMap(one => locations(warehouseId, one.goodsId).filter(row => row.goodsId !== ''))
+  const held = new Map(goods.map(one => [location(warehouseId, locationOf(one, warehouseId)).id, one]))
+  return locations(warehouseId).map(row => {
+    const one = held.get(String(row.id))
+    return one ? (locations(warehouseId, one.goodsId).find(({ id }) => id === row.id) ?? row) : row
+  })
+}
+
+const locationFields = (one: Goods, warehouseId: unknown, prefix = '') => {
+  const manage = findWarehouse(warehouseId)?.locationManage
+  const found = manage ? location(warehouseId, locationOf(one, warehouseId)) : { id: '', no: '', name: '' }
+  const field = (name: string) => (prefix ? `${prefix}L${name.slice(1)}` : name)
+  return { [field('locationId')]: found.id, [field('locationNo')]: found.no, [field('locationName')]: found.name }
+}
+
+/** A goods as a document's warehouse and supplier see it: with stock, location and "does this supplier have it". */
+export function goodsRow(
+  one: Goods,
+  where: { warehouseId?: unknown; warehouseInId?: unknown; supplierId?: unknown; centreId?: unknown },
+): Row {
+  const count = stockCount(one, where.warehouseId)
+  return {
+    ...one,
+    stockCount: count,
+    sysStockCount: count,
+    ...(where.centreId ? { centreCount: stockCount(one, `${where.centreId}1`) } : {}),
+    hasSupplierGoods: !where.supplierId || one.supplierIds.includes(String(where.supplierId)),
+    ...(where.warehouseInId
+      ? { ...locationFields(one, where.warehouseInId), ...locationFields(one, where.warehouseId, 'out') }
+      : locationFields(one, where.warehouseId)),
+  }
+}
+
+/** A goods line from as little as the goods and a count. */
+export function makeLine(given: Row, voucher: Row): Row {
+  const one = findGoodsItem(given.goodsItemId)
+  const warehouseId = voucher.transferOutId ?? voucher.warehouseId
+  const row = one ? goodsRow(one, { warehouseId, supplierId: voucher.supplierId, centreId: voucher.centreId }) : {}
+  const price = given.price ?? row.purchasePrice
+  const amount = round(Number(given.count ?? 0) * Number(price ?? 0))
+  return { ...row, giftCount: 0, price, amount, ...given }
+}

@@ -1,0 +1,109 @@
+/** Who can sign in, and what they may do. */
+
+import { organisations } from './master.ts'
+import { allPermissions, lookOnlyPermissions } from './permissions.ts'
+
+export interface User {
+  who: string
+  /** Empty for an administrator. */
+  merchantNo: string
+  username: string
+  password: string
+  employeeName: string
+  roleName: string
+  orgId: string
+  permissions: readonly string[]
+  excludePrices?: readonly string[]
+  countDecimals?: number
+  priceDecimals?: number
+}
+
+const store = organisations[0]!.id
+
+export const users: readonly User[] = [
+  {
+    who: '门店店长，拥有全部权限',
+    merchantNo: '800001',
+    username: 'lin',
+    password: '123456',
+    employeeName: '林晓燕',
+    roleName: '店长',
+    orgId: store,
+    permissions: allPermissions,
+  },
+  {
+    who: '管理员',
+    merchantNo: '',
+    username: 'admin',
+    password: '123456',
+    employeeName: '系统管理员',
+    roleName: '管理员',
+    orgId: '100',
+    permissions: allPermissions,
+  },
+  {
+    who: '第二审核人',
+    merchantNo: '800001',
+    username: 'wang',
+    password: '123456',
+    employeeName: '王建国',
+    roleName: '财务',
+    orgId: '100',
+    permissions: allPermissions,
+  },
+  {
+    who: '只能查看',
+    merchantNo: '800001',
+    username: 'look',
+    password: '123456',
+    employeeName: '周文静',
+    roleName: '稽核',
+    orgId: store,
+    permissions: lookOnlyPermissions,
+  },
+  {
+    who: '没有任何权限',
+    merchantNo: '800001',
+    username: 'none',
+    password: '123456',
+    employeeName: '吴海波',
+    roleName: '实习生',
+    orgId: store,
+    permissions: [],
+  },
+  {
+    who: '看不到进价、批发价、配送价和成本',
+    merchantNo: '800001',
+    username: 'price',
+    password: '123456',
+    employeeName: '郑雨桐',
+    roleName: '理货员',
+    orgId: store,
+    permissions: allPermissions,
+    excludePrices: ['PURCHASE_PRICE', 'WHOLESALE_PRICE', 'DELIVERY_PRICE', 'COST_PRICE'],
+  },
+  {
+    who: '同名用户，在另一商户',
+    merchantNo: '800002',
+    username: 'lin',
+    password: '654321',
+    employeeName: '林志强',
+    roleName: '仓管',
+    orgId: organisations[1]!.id,
+    permissions: allPermissions,
+    countDecimals: 2,
+    priceDecimals: 2,
+  },
+]
+
+/** Stands for the signed-in user where nobody has to be signed in. */
+export const nobody: User = {
+  who: '',
+  merchantNo: '',
+  username: '',
+  password: '',
+  employeeName: '',
+  roleName: '',
+  orgId: '',
+  permissions: [],
+}

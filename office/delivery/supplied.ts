@@ -1,0 +1,62 @@
+/** What a supplier delivers to a store in the place of its centre. */
+
+import { findOrganisation } from '../company/master.ts'
+import type { Part } from '../desk/desk.ts'
+import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
+import { costs, money, ofSupplier, settled } from '../documents/example-fields.ts'
+import { Refusal, type Row } from '../protocol/http.ts'
+import { addDays, dayText } from '../protocol/time.ts'
+
+/** A supplier delivers an order once. */
+export function openOrder(books: Books, id: unknown): Stored {
+  const order = books.find(id, undefined)
+  const once = order.type === 'SL_SUPPLIER_DELIVER_PURCHASE'
+  if (once && order.voucher.useState) throw new Refusal(`订货单【${order.voucher.no}】已入库`)
+  return order
+}
+
+/** A supplier's goods for the store of a centre, at the centre's price; what came is not always what was ordered. */
+const examples = {
+  example: (n: number, now: Date, merchantId: string) => ({
+    ...ofSupplier(n),
+    ...settled(n),
+    centreId: findOrganisation(merchantId)?.centreId || '101',
+    paymentTime: dayText(addDays(now, 7)),
+  }),
+  exampleLine: ({ count, deliveryPrice }: Row, n: number) => ({
+    purchaseCount: Number(count) + (n % 3 === 2 ? 1 : 0),
+    deliveryAmount: money(Number(deliveryPrice) * Number(count)),
+  }),
+}
+
+const receivedOnce = ({ voucher }: Stored, books: Books) => {
+  for (const { id } of JSON.parse(String(voucher.orderInfos || '[]'))) openOrder(books, id).voucher.useState = 1
+}
+
+const returnedAtMost = ({ voucher, details }: Stored, books: Books) => {
+  if (!voucher.storeInVoucherId) return
+  const received = books.find(voucher.storeInVoucherId, 'SL_SUPPLIER_DELIVERY_IN').details
+  for (const { goodsItemId, name } of details) {
+    const count = (lines: Row[]) =>
+      lines.reduce((total, line) => total + (line.goodsItemId === goodsItemId ? Number(line.count) : 0), 0)
+    if (count(details) > count(received)) throw new Refusal(`商品【${name}】的退货数量大于入库数量`)
+  }
+}
+
+const types: Record<string, DocumentType> = {
+  SL_SUPPLIER_DELIVER_PURCHASE: { prefix: 'GD', ...examples },
+  SL_SUPPLIER_DELIVERY_IN: {
+    prefix: 'GR',
+    settings: { priceSetting: 'NEW_PURCHASE_PRICE', costList: costs(), voucherQualityPeriod: 'true' },
+    ...examples,
+    approve: receivedOnce,
+  },
+  SL_SUPPLIER_DELIVERY_OUT: {
+    prefix: 'GC',
+    settings: { priceSetting: 'STOCK_COST', settingBatchOut: 'XZ', storeoutLockSupplierGoods: 'false' },
+    ...examples,
+    approve: returnedAtMost,
+  },
+}
+
+export const supplied: Part = { types }

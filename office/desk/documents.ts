@@ -1,0 +1,120 @@
+import type { Stored } from '../documents/document-type.ts'
+import { makeExceptions } from '../documents/exceptions.ts'
+import { withTexts } from '../documents/header.ts'
+import { Refusal, type Row, Told } from '../protocol/http.ts'
+import type { Context, Desk, OrderedTask, Part, Routes, Task } from './desk.ts'
+
+/** The exceptions that a test has ordered, once, for a document that has lines. */
+function orderedExceptions(desk: Desk, details: readonly Row[]): Row | undefined {
+  const ordered = desk.orderedExceptions
+  if (!ordered || details.length === 0) return undefined
+  desk.orderedExceptions = undefined
+  return makeExceptions(ordered, details)
+}
+
+/** Does the work at once, or hands it to the server task that a test has ordered. */
+function perform({ desk }: Context, on: OrderedTask['on'], stored: Stored | undefined, work: () => Stored): Row {
+  const ordered = desk.orderedTask(on)
+  if (!ordered) {
+    const { id, no } = work().voucher
+    return { voucher: { id, no } }
+  }
+  const finish = () => {
+    const done = work()
+    return { order: withTexts(done.voucher), details: done.details }
+  }
+  const taskId = desk.begin(ordered, finish, stored)
+  if (stored) stored.taskId = taskId
+  return { asyncTaskId: taskId }
+}
+
+/** The document protocol. Families that speak it under an address of their own take these routes with that address. */
+export const documentRoutes = (address = 'voucher/vouchers'): Routes => ({
+  [`GET ${address}`]: ({ call, desk }) => desk.documents.page(call.params),
+
+  [`GET ${address}/optionData`]: ({ call, desk, user }) =>
+    desk.documents.load(String(call.params.voucherType ?? ''), undefined, user).optionData,
+
+  [`GET ${address}/create`]: ({ call, desk, user }) =>
+    desk.documents.load(String(call.params.voucherType ?? ''), undefined, user),
+
+  [`GET ${address}/:id/update`]: ({ call, desk, user }, id) => {
+    const stored = desk.documents.find(id, call.params.voucherType)
+    const exceptionDetails = orderedExceptions(desk, stored.details)
+    return { ...desk.documents.load(stored.type, stored, user), ...(exceptionDetails && { exceptionDetails }) }
+  },
+
+  [`POST ${address}/create`]: context => {
+    const { desk, user, call } = context
+    const {
+      voucher = {},
+      details = [],
+      voucherType,
+    } = call.params as { voucher?: Row; details?: Row[]; voucherType?: string }
+    const type = String(voucherType ?? '')
+    const existing = voucher.id ? desk.documents.find(voucher.id, type) : undefined
+    const reply = perform(context, 'save', existing, () => desk.documents.save(type, voucher, details, user))
+    const exceptionDetails = reply.asyncTaskId ? undefined : orderedExceptions(desk, details)
+    return { ...reply, ...(exceptionDetails && { exceptionDetails }) }
+  },
+
+  [`POST ${address}/:id/audit`]: (context, id) => {
+    const { desk, user, call } = context
+    const stored = desk.documents.find(id, call.params.voucherType)
+    return perform(context, 'audit', stored, () => {
+      desk.documents.audit(stored, user, call.params.status, call.params.refuseReason)
+      return stored
+    })
+  },
+
+  [`POST ${address}/confirmSave`]: ({ call, desk }) => {
+    const {
+      voucher = {},
+      details = [],
+      voucherType,
+    } = call.params as { voucher?: Row; details?: Row[]; voucherType?: string }
+    desk.documents.accept(desk.documents.find(voucher.id, voucherType), { voucher, details })
+    return new Told('保存成功')
+  },
+
+  [`POST ${address}/:id/confirm`]: ({ call, desk }, id) => ({
+    voucher: withTexts(desk.documents.accept(desk.documents.find(id, call.params.voucherType)).voucher),
+  }),
+
+  [`POST ${address}/:id/callback`]: ({ call, desk }, id) => {
+    desk.documents.recall(desk.documents.find(id, call.params.voucherType))
+    return null
+  },
+
+  [`DELETE ${address}/:id`]: ({ call, desk }, id) => {
+    desk.documents.remove(desk.documents.find(id, call.params.voucherType))
+    return null
+  },
+})
+
+/** What a task's last poll answers, and every later one too. */
+function finish(task: Task): Row {
+  const { code, msg, isClose = false, withoutResult } = task
+  try {
+    const result = code === 2 ? task.finish() : {}
+    return { code, msg, isClose, ...(withoutResult ? {} : result) }
+  } catch (error) {
+    if (error instanceof Refusal) return { code: -1, msg: error.message, isClose }
+    throw error
+  }
+}
+
+const taskRoutes: Routes = {
+  'GET system/redisTask/fetchTaskProcess': ({ call, desk }) => {
+    const task = desk.tasks.get(String(call.params.taskId))
+    if (!task) return { code: 0, msg: '' }
+    if (task.polls-- > 0) return { code: 1, msg: '正在处理' }
+    if (!task.result) {
+      if (task.document) task.document.taskId = undefined
+      task.result = finish(task)
+    }
+    return task.result
+  },
+}
+
+export const documents: Part = { routes: { ...documentRoutes(), ...taskRoutes } }

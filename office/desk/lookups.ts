@@ -1,0 +1,214 @@
+/** What the pickers and the goods lookup ask for. */
+
+import { current, type Supplier } from '../company/catalogue.ts'
+import { childCategories, findGoods, findGoodsItem, searchGoods } from '../company/goods.ts'
+import {
+  allSuppliers,
+  brands,
+  customers,
+  customerTypes,
+  departments,
+  employees,
+  findOrganisation,
+  findSupplier,
+  organisations,
+  salesmen,
+  warehouses,
+} from '../company/master.ts'
+import { adjustable } from '../company/records.ts'
+import { batches, goodsRow, locations, stockCount, storage } from '../company/stock.ts'
+import { Refusal, type Row } from '../protocol/http.ts'
+import { paged } from '../protocol/search.ts'
+import type { Part, Routes } from './desk.ts'
+
+const among = (wanted: unknown, value: unknown) => !wanted || String(wanted).split(',').includes(String(value))
+const named = (word: unknown, row: { no?: unknown; name?: unknown }) =>
+  !word || String(row.no ?? '').includes(String(word)) || String(row.name ?? '').includes(String(word))
+
+/** "base/suppliers" gives the way of settling as a record, the picker as a plain key. */
+const supplierRow = (one: Supplier) => ({ ...one, balanceMode: one.balanceMode.key })
+
+const supplierPage = (query: Row) => {
+  const found = allSuppliers().filter(
+    one => named(query.keyword, one) && among(query.type, one.type.key) && among(query.state, one.state.key),
+  )
+  return paged(found.map(supplierRow), query)
+}
+
+const staffPage = (staff: typeof employees, query: Row) =>
+  paged(
+    staff.filter(one => named(query.keyword, one) && among(query.state, one.state.key)),
+    query,
+  )
+
+const locationPage = (rows: readonly Row[], query: Row) => {
+  const word = query.keyword ?? query.code ?? query['search.s.no_like,s.name_like']
+  return paged(
+    rows.filter(one => named(word, one)),
+    query,
+  )
+}
+
+const round = (value: number) => Number(value.toFixed(2))
+
+/** What there is of each goods, in one warehouse or in all that the user's organisation has. */
+function stocks(query: Row, orgId: string): Row[] {
+  const places = warehouses.filter(one => (query.warehouseId ? one.id === query.warehouseId : one.orgId === orgId))
+  return searchGoods(query).map(one => {
+    const count = places.reduce((sum, { id }) => sum + stockCount(one, id), 0)
+    const amount = round(count * one.stockCost)
+    const supplierName = findSupplier(one.supplierIds[0])?.name
+    return { ...one, supplierName, count, cost: one.stockCost, amount, noTaxAmount: round(amount / 1.13) }
+  })
+}
+
+const routes: Routes = {
+  /** The centre in the north holds its stores to what it has; the one in the south takes every request. */
+  'GET delivery/deliverySchemes/getMerchantCanRequire': ({ call: { params } }) => ({
+    scheme: { settings: JSON.stringify({ validStockCountSubmitRequireOrder: params.centreId !== '101' }) },
+  }),
+
+  'GET organization/branchs/getOrganizations': ({ call: { params } }) =>
+    paged(
+      organisations.filter(
+        one =>
+          named(params.keyword, one) &&
+          among(params.orgType, one.orgType) &&
+          among(params.centreId, one.centreId) &&
+          among(params.state, one.state.key),
+      ),
+      params,
+    ),
+
+  'GET base/warehouses': ({ call: { params } }) =>
+    paged(
+      warehouses.filter(
+        one =>
+          named(params.keyword, one) &&
+          among(params.orgId, one.orgId) &&
+          among(params.hasLocationManage, one.locationManage) &&
+          (!params.hasTake || one.hasTake),
+      ),
+      params,
+    ),
+
+  'GET base/employees': ({ call: { params } }) =>
+    staffPage(
+      employees.filter(one => among(params.type, one.type)),
+      params,
+    ),
+  'GET base/salesmans': ({ call: { params } }) => staffPage(salesmen, params),
+  'GET goods/goodsBrands': ({ call: { params } }) => paged(brands, params),
+  'GET goods/goodsDepartments': ({ call: { params } }) =>
+    paged(
+      departments.filter(one => named(params.name, one)),
+      params,
+    ),
+
+  'GET base/suppliers/querySupplierList': ({ call }) => supplierPage(call.params),
+  'GET dayDistribution/storeInOrders/getChainSupplier': ({ call }) => supplierPage(call.params),
+  'GET chainDayDistribution/storeInOrders/getChainSupplier': ({ call }) => supplierPage(call.params),
+  'GET base/suppliers/:id/update': (_, id) => {
+    const formData = findSupplier(id)
+    if (!formData) throw new Refusal('供应商不存在')
+    return { formData }
+  },
+  /** The suppliers of one goods, which some screens name by either of its ids. */
+  'GET goods/goodsSuppliers/selectGoodsSuppliers': ({ call: { params } }) => {
+    const one = findGoodsItem(params.goodsId) ?? findGoods(params.goodsId)
+    if (!one) return []
+    return one.supplierIds.map((id, i) => {
+      const supplier = findSupplier(id)!
+      const { no, name, type, state } = supplier
+      const purchasePrice = Number((one.purchasePrice * (1 + i * 0.05)).toFixed(2))
+      return { supplierId: id, supplierNo: no, supplierName: name, supplierType: type, no, type, state, purchasePrice }
+    })
+  },
+
+  'GET wholesale/customers/queryTypes': () => customerTypes,
+  'GET wholesale/customers': ({ call: { params } }) =>
+    paged(
+      customers.filter(
+        one =>
+          named(params.keyword, one) &&
+          among(params.typeId, one.typeId) &&
+          among(params.orgId, one.orgId) &&
+          among(params.state, one.state.key),
+      ),
+      params,
+    ),
+
+  'GET goods/goodsCategorys/getCategoryTree': ({ call }) => childCategories(String(call.params.parentId ?? '')),
+
+  /** Goods wanted from stock, wherever they lie, name the user's warehouse that has them. */
+  'GET goods/goods/selectGoods': ({ call: { params }, user }) => {
+    // who changes prices, or looks for a big package of a goods, asks for all of them
+    const type = String(params.type ?? (params.code || params.goodsId ? 'PRICE_TAG' : ''))
+    if (/GOODS_ADJUST|POINT_CHANGE|PRICE_TAG|POP_PRICE/.test(type)) {
+      const page = paged(searchGoods(params), params)
+      const content = page.content.map(one => ({ ...one, ...adjustable(one) }))
+      return { ...page, content }
+    }
+    const where = { ...params, supplierId: params.orderSupplierId ?? params.supplierId }
+    if (params.goodsIdStr) {
+      return String(params.goodsIdStr)
+        .split(',')
+        .flatMap(id => (current().goods.isDeleted(id) ? [] : (findGoods(id) ?? [])))
+        .map(one => goodsRow(one, where))
+    }
+    const page = paged(searchGoods(params), params)
+    if (!params.hasStock || params.warehouseId)
+      return { ...page, content: page.content.map(one => goodsRow(one, where)) }
+    const content = page.content.map(one => {
+      const lies = warehouses.find(({ id, orgId }) => orgId === user.orgId && stockCount(one, id) > 0)
+      return { ...goodsRow(one, { warehouseId: lies?.id }), warehouseId: lies?.id, warehouseName: lies?.name }
+    })
+    return { ...page, content }
+  },
+  /** The centre that serves the store comes first. */
+  'GET goods/goods/selectGoodsCentres': ({ call: { params } }) => {
+    const one = findGoodsItem(params.goodsId)
+    if (!one) return []
+    const own = findOrganisation(params.orgId)?.centreId
+    return organisations
+      .filter(org => org.orgType === '2')
+      .sort((a, b) => Number(b.id === own) - Number(a.id === own))
+      .map(({ id, no, name }, i) => ({
+        centreId: id,
+        centreNo: no,
+        centreName: name,
+        deliveryPrice: Number((Number(one.deliveryPrice) * (1 + i * 0.02)).toFixed(2)),
+      }))
+  },
+
+  'GET stock/stockBatchs/getGoodsStockBatchs': ({ call: { params }, desk }) => {
+    const one = findGoodsItem(params.goodsId)
+    return one ? batches(one, params.warehouseId, desk.now()) : []
+  },
+  'GET base/warehouseStorageSpaces/getGoodsStorageSpaces': ({ call: { params } }) =>
+    locationPage(locations(params.warehouseId, params.goodsId), params),
+  'GET base/warehouseStorageSpaces': ({ call: { params } }) => {
+    const { goodsId, goodsName, 'search.s.merchant_id_eq': orgId, 'search.s.warehouse_id_eq': warehouseId } = params
+    const wanted = goodsId ? [findGoods(goodsId)!] : goodsName ? searchGoods({ word: goodsName }) : undefined
+    const places = warehouses.filter(
+      one => (!warehouseId || one.id === warehouseId) && (!orgId || one.orgId === orgId) && one.locationManage,
+    )
+    return locationPage(
+      places.flatMap(({ id }) => storage(id, wanted)),
+      params,
+    )
+  },
+  'GET base/warehouseStorageSpaces/queryStorageGoods': ({ call: { params } }) =>
+    paged(
+      searchGoods(params).map(one => goodsRow(one, params)),
+      params,
+    ),
+  'GET stock/stocks': ({ call: { params }, user }) => {
+    const rows = stocks(params, user.orgId)
+    const total = (key: string) => round(rows.reduce((sum, row) => sum + Number(row[key]), 0))
+    const sum = { count: total('count'), amount: total('amount'), noTaxAmount: total('noTaxAmount') }
+    return { ...paged(rows, params), addition: { sum } }
+  },
+}
+
+export const lookups: Part = { routes }

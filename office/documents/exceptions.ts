@@ -1,0 +1,36 @@
+/** Exception goods: what has changed in the master data since a document was written. */
+
+import type { Row } from '../protocol/http.ts'
+
+const exceptionKinds =
+  'dels logicDels ladderGoods bigRatios bindBig unBindBig bigChange disabledStates stopbuyStates stopsaleStates mDels baseInfo ladderGroups'
+
+export const noExceptions = (): Row => ({
+  ...Object.fromEntries(exceptionKinds.split(' ').map(kind => [kind, []])),
+  hasException: false,
+})
+
+/** Exceptions as ordered, for as many of the document's goods as each kind asks, one goods for one kind. */
+export function makeExceptions(ordered: Record<string, number>, details: readonly Row[]): Row {
+  const groups = details.filter(line => line.details)
+  const left = groups.length > 0 ? groups.flatMap(group => group.details as Row[]) : [...details]
+  const rows = Object.entries(ordered).map(([kind, count]) => {
+    if (kind === 'ladderGroups')
+      return [
+        kind,
+        Array.from({ length: count }, (_, i) => {
+          // the lines of a document of goods groups are the groups
+          const { id = `g${i + 1}`, no = `JT00${i + 1}`, name = `阶梯分组${i + 1}` } = groups[i] ?? {}
+          return { id, no, name }
+        }),
+      ]
+    return [
+      kind,
+      left.splice(0, count).map(({ goodsId, no, code, name, goodsSpec, unit }) => {
+        const known = { id: goodsId, no, code, goodsSpec, unit }
+        return kind === 'baseInfo' ? { ...known, name: `${name}（新）`, detailName: name } : { ...known, name }
+      }),
+    ]
+  })
+  return { ...noExceptions(), ...Object.fromEntries(rows), hasException: true }
+}

@@ -1,0 +1,95 @@
+/** What the office adds to a header: names, sums, and the texts of its enumerated fields. */
+
+import { findEmployee, findOrganisation, findSupplier, findWarehouse } from '../company/master.ts'
+import type { Row } from '../protocol/http.ts'
+
+/** Texts of the enumerated header fields. They go out as {key, text} and come back as plain keys. */
+export const enumerations: Record<string, Record<string, string>> = {
+  state: { NOAUDIT: '未审核', AUDIT: '已审核', REVIEW: '审核中', REJECT: '已驳回', ZUOFEI: '已作废' },
+  type: { PURCHASE_NORMAL: '普通订货' },
+  paymentState: { NORMAL: '未对账', SETTLED_PARTIAL: '部分对账', SETTLED: '全部对账' },
+  paymentSettleState: { NORMAL: '未结算', PAY_PARTIAL: '部分结清', PAYOFF: '已结清' },
+  batchOut: { CK: '按仓库配置', BO: '按指定批次自由选择' },
+  outBatchOut: { CK: '按仓库配置', BO: '按指定批次自由选择' },
+  centreBatchOut: { CK: '按仓库配置', BO: '按指定批次自由选择' },
+  confirmState: { NO: '未验收', RECHECK: '待复审', FINISH: '已验收' },
+  statementState: { NORMAL: '未对账', SETTLED_PARTIAL: '部分对账', SETTLED: '全部对账', NO: '无需对账' },
+  settleState: { NORMAL: '未结算', PAY_PARTIAL: '部分结算', PAYOFF: '已结清', NO: '无需结算' },
+  batchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
+  warehouseBatchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
+  effectiveMode: { IMMEDIATELY: '立即生效', DELAYED: '延时生效' },
+  planType: { TY: '停业盘点', YY: '营业盘点' },
+  planRange: { ALL: '全场盘点', CATEGORY: '类别盘点' },
+}
+
+const number = (value: unknown) => Number(value) || 0
+export const sum = (values: number[]) => Number(values.reduce((total, value) => total + value, 0).toFixed(4))
+
+/** Goods that a centre delivers cost the store nothing here. */
+export function sums(details: Row[]): Row {
+  const amountOf = (line: Row) =>
+    String(line.goodsDeliveryMode) === '1' ? 0 : number(line.amount ?? number(line.price) * number(line.count))
+  const delivered = details.some(line => 'deliveryAmount' in line)
+  const twoSided = details.some(line => 'outAmount' in line)
+  return {
+    count: sum(details.map(line => number(line.count) + number(line.giftCount))),
+    detailCount: details.length,
+    amount: sum(details.map(amountOf)),
+    ...(delivered ? { deliveryAmount: sum(details.map(line => number(line.deliveryAmount))) } : {}),
+    ...(twoSided
+      ? {
+          outAmount: sum(details.map(line => number(line.outAmount))),
+          inAmount: sum(details.map(line => number(line.inAmount))),
+        }
+      : {}),
+  }
+}
+
+/** The names that belong to a header's ids, and how its warehouses work. */
+export function withNames(voucher: Row): Row {
+  const named: Row = { ...voucher }
+  if (Array.isArray(voucher.merchants)) {
+    named.merchantNames = voucher.merchants.map(one => one.name).join('、')
+    named.merchantName ||= named.merchantNames
+  }
+  const name = (field: string, found: { name: string } | undefined) => {
+    if (found) named[field] ||= found.name
+  }
+  name('merchantName', findOrganisation(voucher.merchantId))
+  name('centreName', findOrganisation(voucher.centreId))
+  name('purchaseName', findEmployee(voucher.purchaseId))
+  name('supplierName', findSupplier(voucher.supplierId))
+  if (voucher.supplierId) named.supplierType = findSupplier(voucher.supplierId)?.type
+
+  const warehouse = findWarehouse(voucher.warehouseId)
+  const ofCentre = findWarehouse(voucher.centreWarehouseId)
+  const out = findWarehouse(voucher.transferOutId)
+  const into = findWarehouse(voucher.transferInId)
+  name('warehouseName', warehouse)
+  name('centreWarehouseName', ofCentre)
+  name('transferOutName', out)
+  name('transferInName', into)
+  if (warehouse) named.locationManage = warehouse.locationManage
+  if (ofCentre) {
+    const { locationManage: centreLocationManage, hasBatch: centreHasBatch, batchOutWay } = ofCentre
+    Object.assign(named, { centreLocationManage, centreHasBatch, centreWarehouseBatchOutWay: batchOutWay.key })
+  }
+  if (out) named.outLocationManage = out.locationManage
+  if (into) named.inLocationManage = into.locationManage
+  const source = out ?? warehouse
+  if (source) Object.assign(named, { hasBatch: source.hasBatch, warehouseBatchOutWay: source.batchOutWay.key })
+  return named
+}
+
+/** The header as it goes out: enumerated fields with their texts. */
+export function withTexts(voucher: Row): Row {
+  const shown: Row = { ...voucher }
+  for (const [field, texts] of Object.entries(enumerations)) {
+    const key = shown[field]
+    if (typeof key === 'string' && texts[key]) {
+      shown[field] = { key, text: texts[key] }
+      delete shown[`${field}Text`]
+    }
+  }
+  return shown
+}

@@ -1,0 +1,145 @@
+/** New goods that stores ask for. */
+
+import { current } from '../company/catalogue.ts'
+import { allGoods, ean13, findCategory, goods, goodsTypes, hasCode } from '../company/goods.ts'
+import { findOrganisation, findSupplier, organisations, suppliers, supplierTypes } from '../company/master.ts'
+import { optionOf } from '../company/records.ts'
+import type { User } from '../company/users.ts'
+import type { Context, Desk, Part, Routes } from '../desk/desk.ts'
+import { Refusal, type Row, Told } from '../protocol/http.ts'
+import { kept } from '../protocol/kept.ts'
+import { paged } from '../protocol/search.ts'
+import { addDays, timeText } from '../protocol/time.ts'
+
+export interface Application extends Row {
+  id: string
+  checkState: 'NO' | 'SUCCESS' | 'FAIL'
+}
+
+const texts = { NO: '未处理', SUCCESS: '已通过', FAIL: '已驳回' }
+const checkStates = Object.entries(texts).map(([key, text]) => ({ key, text }))
+const types = Object.values(goodsTypes)
+
+const wishes = '海苔肉松卷 冻干草莓 气泡柠檬水 低糖酸奶块 黑芝麻丸 手工米线 竹纤维抹布 香茅洗手液'.split(' ')
+
+/** Of today and of the days before, in every state; every other one names a supplier that is still to be made. */
+function exampleApplications(now: Date): Map<string, Application> {
+  const made = wishes.map((name, i): Application => {
+    const { categoryId, categoryName } = goods[i * 7]!
+    const supplier = i % 2 ? undefined : suppliers[i]
+    const org = organisations[i % 3]!
+    const checkState = i === 5 ? 'SUCCESS' : i === 4 ? 'FAIL' : 'NO'
+    const createAt = timeText(i < 6 ? now : addDays(now, -i))
+    return {
+      ...{ id: String(6001 + i), name, goodsType: 'NORMAL', goodsSpec: '200g', unit: '袋', qualityPeriod: 180 },
+      // somebody has made a goods with the last one's barcode meanwhile
+      code: i === wishes.length - 1 ? goods[0]!.code : ean13(`6958${10000000 + i}`),
+      ...{ categoryId, categoryName, purchasePrice: 4 + i, price: 6.5 + i, img: '' },
+      ...{ addSupplierType: supplier ? 0 : 1, supplierId: supplier?.id ?? '', pointVal: 0 },
+      ...{ supplierName: supplier?.name ?? `新农${name}厂`, supplierType: supplier?.type.key ?? 'NORMAL' },
+      ...{ supplierLinker: '赵敏', supplierPhone: `1390000${1000 + i}`, supplierAddress: '杭州市临平区兴业路6号' },
+      ...{ orgId: org.id, orgName: org.name, operatorName: '林晓燕', createAt, checkState, rejectReason: '' },
+      ...(checkState !== 'NO' && { checkName: '王建国', checkTime: createAt }),
+      ...(checkState === 'FAIL' && { rejectReason: '已有同类商品' }),
+    }
+  })
+  return new Map(made.map(one => [one.id, one]))
+}
+
+const all = kept(exampleApplications)
+
+function existing(id: unknown): Application {
+  const found = all().get(String(id))
+  if (!found) throw new Refusal('新品申请不存在或已被删除')
+  return found
+}
+
+/** Somebody else may have handled it while it was open here. */
+export function checkOpen(id: unknown): Application {
+  const found = existing(id)
+  if (found.checkState !== 'NO') throw new Refusal(`新品申请【${found.name}】${texts[found.checkState]}`)
+  return found
+}
+
+function decide(desk: Desk, id: unknown, { employeeName: checkName }: User, decision: Partial<Application>): void {
+  const found = checkOpen(id)
+  all().set(found.id, { ...found, checkName, checkTime: timeText(desk.now()), ...decision } as Application)
+}
+export const handled = (desk: Desk, id: unknown, user: User, goodsId: string): void =>
+  decide(desk, id, user, { checkState: 'SUCCESS', goodsId })
+
+const shown = (one: Application): Row => ({
+  ...one,
+  goodsType: optionOf(types, one.goodsType),
+  supplierType: optionOf(supplierTypes, one.supplierType),
+  checkState: optionOf(checkStates, one.checkState),
+})
+
+const editor = (formData: Row) => ({ optionData: { goodsTypes: types, supplierType: supplierTypes }, formData })
+
+function save({ call, desk, user }: Context, before?: Application): Told {
+  const given = call.body as Row
+  const { code, name, goodsSpec, unit, categoryId, supplierId, supplierName, addSupplierType = 0 } = given
+  const needed = { 条码: code, 名称: name, 规格: goodsSpec, 单位: unit }
+  const missing = Object.entries(needed).find(([, value]) => !value)
+  if (missing) throw new Refusal(`请输入${missing[0]}`)
+  if (categoryId && !findCategory(categoryId)) throw new Refusal('商品类别不存在或已被删除')
+  if (Number(addSupplierType) ? !supplierName : !findSupplier(supplierId)) throw new Refusal('请选择供应商')
+  const known = allGoods().find(one => hasCode(one, String(code)))
+  if (known) throw new Refusal(`条码【${code}】已被商品【${known.name}】使用`)
+  const others = [...all().values()].filter(one => one.id !== before?.id && one.checkState === 'NO')
+  if (others.some(one => one.code === code)) throw new Refusal(`条码【${code}】已有新品申请`)
+  const { operatorName, createAt, orgId, orgName } = before ?? {
+    ...{ operatorName: user.employeeName, createAt: timeText(desk.now()) },
+    ...{ orgId: user.orgId, orgName: findOrganisation(user.orgId)?.name },
+  }
+  const id = before?.id ?? current().newId()
+  all().set(id, {
+    ...{ ...given, id, addSupplierType: Number(addSupplierType), operatorName, createAt, orgId, orgName },
+    // one that was rejected is asked for anew
+    ...{ checkState: 'NO', rejectReason: '', checkName: '', checkTime: '' },
+  })
+  return new Told('保存成功')
+}
+
+function changeable(id: unknown): Application {
+  const found = existing(id)
+  if (found.checkState === 'SUCCESS') throw new Refusal('新品申请已通过，不能修改或删除')
+  return found
+}
+
+const routes: Routes = {
+  'GET goods/applyGoods': ({ call: { params } }) => {
+    const { keyword = '', orgId, goodsType, state } = params
+    const from = String(params['search.create_at_gte'] ?? '')
+    const to = String(params['search.create_at_lte'] ?? '9')
+    const found = [...all().values()].filter(
+      one =>
+        `${one.code} ${one.name}`.includes(String(keyword)) &&
+        (!orgId || one.orgId === orgId) &&
+        (!goodsType || one.goodsType === goodsType) &&
+        (!state || one.checkState === state) &&
+        String(one.createAt) >= from &&
+        String(one.createAt) <= to,
+    )
+    found.sort((a, b) => String(b.createAt).localeCompare(String(a.createAt)))
+    return paged(found.map(shown), params)
+  },
+  'GET goods/applyGoods/optionData': () => ({ checkStates, goodsTypes: types }),
+  'GET goods/applyGoods/create': () => editor({}),
+  'GET goods/applyGoods/:id/update': (_, id) => editor(shown(existing(id))),
+  'POST goods/applyGoods/create': context => save(context),
+  'PUT goods/applyGoods/:id/update': (context, id) => save(context, changeable(id)),
+  'GET goods/applyGoods/reject': ({ call: { params }, desk, user }) => {
+    const { ids, rejectReason } = params
+    if (!rejectReason) throw new Refusal('请输入驳回原因')
+    for (const id of String(ids).split(',')) decide(desk, id, user, { checkState: 'FAIL', rejectReason })
+    return null
+  },
+  'DELETE goods/applyGoods/:id': (_, id) => {
+    all().delete(changeable(id).id)
+    return null
+  },
+}
+
+export const applications: Part = { routes }

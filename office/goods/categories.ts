@@ -1,0 +1,82 @@
+/** The tree of goods categories, as records. */
+
+import { type Category, current } from '../company/catalogue.ts'
+import { allCategories, allGoods, categoryPath, childCategories, findCategory } from '../company/goods.ts'
+import type { Part, Routes } from '../desk/desk.ts'
+import { Refusal, type Row, Told } from '../protocol/http.ts'
+import { paged } from '../protocol/search.ts'
+
+/** How long the numbers of each level are. */
+const lengths = [2, 4, 6, 8]
+const categoryNo = JSON.stringify(Object.fromEntries(lengths.map((length, i) => [`no${i + 1}`, length])))
+
+const flags = ['hasDiscount', 'hasVipPrice', 'hasPoint', 'hasSale']
+const flagged = (value: (flag: string) => boolean) => Object.fromEntries(flags.map(flag => [flag, value(flag)]))
+
+function existing(id: unknown): Category {
+  const category = findCategory(id)
+  if (!category) throw new Refusal('类别不存在或已被删除')
+  return category
+}
+
+const shown = (category: Category): Row => {
+  const parents = categoryPath(category.parentId)
+  const { state = 'NORMAL', ...record }: Row = { ...flagged(() => true), ...category }
+  return {
+    ...record,
+    ...{ parentId: category.parentId || 0, parentName: parents.at(-1)?.name ?? '', level: parents.length },
+    parentNames: parents.map(({ name }) => name).join('/'),
+    state: { key: state, text: state === 'DISABLED' ? '禁用' : '启用' },
+  }
+}
+
+const editor = (formData: Row) => ({ categoryNo, formData, settings: {} })
+
+function save(record: Row, before?: Category): Told {
+  const { name, parentId } = record
+  const isTop = [undefined, '', '0', '-1'].includes(parentId as string)
+  const parents = isTop ? [] : categoryPath(existing(parentId).id)
+  const id = before?.id ?? current().newId()
+  const no = before?.no ?? String(record.no ?? '')
+  const length = lengths[parents.length]
+  if (!no || !name) throw new Refusal(no ? '请输入类别名称' : '请输入类别编号')
+  if (!length) throw new Refusal(`类别最多${lengths.length}级`)
+  if (!before && no.length !== length) throw new Refusal(`类别编号必须为${length}位`)
+  if (allCategories().some(one => one.id !== id && one.no === no)) throw new Refusal(`类别编号【${no}】已存在`)
+  if (parents.some(one => one.id === id)) throw new Refusal('上级类别不能是自己或自己的下级')
+  const category = {
+    ...record,
+    // a switch that is off doesn't come at all
+    ...flagged(flag => String(record[flag]) === 'true'),
+    ...{ id, no, name: String(name), parentId: isTop ? '' : String(parentId), hasChildren: false },
+    ...{ level: parents.length, parentIds: parents.map(one => one.id).join() },
+  }
+  if (before) current().categories.change(category)
+  else current().categories.add(category)
+  return new Told('保存成功')
+}
+
+const routes: Routes = {
+  /** One level of the tree; a search from the top looks through all of it. */
+  'GET goods/goodsCategorys': ({ call: { params } }) => {
+    const parentId = params['search.parent_id_eq'] ?? ''
+    const keyword = String(params.keyword ?? '')
+    const found = allCategories().filter(
+      one => (one.parentId === parentId || (!parentId && keyword)) && `${one.no} ${one.name}`.includes(keyword),
+    )
+    return paged(found.map(shown), params)
+  },
+  'GET goods/goodsCategorys/create': () => editor({}),
+  'GET goods/goodsCategorys/:id/update': (_, id) => editor(shown(existing(id))),
+  'POST goods/goodsCategorys/create': ({ call }) => save(call.params),
+  'PUT goods/goodsCategorys/:id/update': ({ call }, id) => save(call.params, existing(id)),
+  'DELETE goods/goodsCategorys/:id': (_, id) => {
+    const category = existing(id)
+    if (childCategories(category.id).length > 0) throw new Refusal('该类别存在下级类别，不能删除')
+    if (allGoods().some(one => one.categoryId === category.id)) throw new Refusal('该类别下存在商品，不能删除')
+    current().categories.delete(category)
+    return new Told('删除成功')
+  },
+}
+
+export const categories: Part = { routes }

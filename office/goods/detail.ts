@@ -1,0 +1,137 @@
+/** Everything that is known of one goods, organisation by organisation. Figures are computed, so they never change. */
+
+import { current, type Goods } from '../company/catalogue.ts'
+import { findSupplier, type Organisation, organisations, warehouses } from '../company/master.ts'
+import { existing, recordOf, shown } from '../company/records.ts'
+import { stockCount } from '../company/stock.ts'
+import type { Context, Part, Routes } from '../desk/desk.ts'
+import type { Row } from '../protocol/http.ts'
+import { addDays, timeText } from '../protocol/time.ts'
+
+const round = (value: number) => Number(value.toFixed(2))
+
+/** Closed organisations are left out. */
+const places = ({ params }: Context['call']) =>
+  organisations.filter(({ id, state }) => state.key === 'NORMAL' && (!params.orgId || id === params.orgId))
+
+const place = ({ id, no, name, branchType }: Organisation) => ({
+  merchantId: id,
+  merchantNo: no,
+  merchantName: name,
+  branchType,
+})
+
+/** A number below 100 that is always the same for a goods at a place. */
+const figure = (one: Goods, { id }: { id: string }) => (Number(one.id) * 7 + Number(id) * 13) % 100
+
+/** What an organisation may have settled for itself. */
+const settings = (one: Goods, org: Organisation): Row => {
+  const n = figure(one, org)
+  return {
+    ...{ deliveryMode: (n % 3) + 1, allowUpdatePrice: n % 5 === 0, allowUpdatePurchasePrice: false },
+    ...{ daySaleSummary: true, saleDay: 30, minSaleDay: 3, maxSaleDay: 15, minSafeStock: n % 20, maxSafeStock: 60 + n },
+    ...{ zeroSale: n % 3 === 0, zeroDay: 60 },
+  }
+}
+
+/** The last purchase, the dearest and the cheapest; one place in ten has bought nothing yet, and nobody a goods made on this desk. */
+function purchases(one: Goods, org: Organisation, now: Date, raise = 1): Row {
+  const n = figure(one, org)
+  if (n % 10 === 9 || current().goods.isMade(one.id)) return {}
+  const kinds = [
+    ['new', 1.02, n % 7],
+    ['max', 1.1, 40 + n],
+    ['min', 0.94, 150 + n],
+  ] as const
+  return Object.fromEntries(
+    kinds.flatMap(([kind, factor, days]) => {
+      const day = timeText(addDays(now, -days - 1))
+      return [
+        [`${kind}PurchaseCostPrice`, round(one.purchasePrice * factor * raise)],
+        [`${kind}PurchaseCount`, 12 * ((n + days) % 9) + 12],
+        [`${kind}PurchaseDate`, day],
+        [`${kind}PurchaseVoucherNo`, `RK${day.slice(0, 10).replace(/-/g, '')}${org.no}${n}`],
+      ]
+    }),
+  )
+}
+
+const kind = (key: string, text: string) => ({ key, text })
+/** Each goods takes part in the promotions of its number: in all three, in some or in none. */
+const activities = [
+  { activityName: '周末特价', activityType: kind('PZJTJ', '直接特价'), from: -2, days: 5, scheduleName: '' },
+  { activityName: '春季满减', activityType: kind('PMJ', '满减'), from: -10, days: 30, scheduleName: '春季档期' },
+  { activityName: '会员日折扣', activityType: kind('PZJZK', '直接折扣'), from: 3, days: 1, scheduleName: '会员日' },
+]
+
+const routes: Routes = {
+  'GET goods/goods/getGoodsDetail': ({ call }) => {
+    const one = existing(call.params.goodsId)
+    const record = shown(recordOf(one))
+    const extendList = places(call).map(org => ({ ...record, ...settings(one, org), ...place(org) }))
+    return { goods: { ...record, spec: record.goodsSpec }, extendList }
+  },
+
+  'GET goods/goods/getGoodsSupplierDetail': ({ call, desk }) => {
+    const one = existing(call.params.goodsId)
+    return places(call).flatMap(org =>
+      one.supplierIds.map((id, i) => ({
+        ...{ ...place(org), supplierId: id, supplierName: findSupplier(id)?.name },
+        ...purchases(one, org, desk.now(), 1 + i * 0.05),
+      })),
+    )
+  },
+
+  'GET goods/goods/getGoodsPurchaseDetail': ({ call, desk }) => {
+    const one = existing(call.params.goodsId)
+    const { supplierId } = call.params
+    const at = supplierId ? one.supplierIds.indexOf(String(supplierId)) : 0
+    if (at < 0) return []
+    return places(call).map(org => ({ ...place(org), ...purchases(one, org, desk.now(), 1 + at * 0.05) }))
+  },
+
+  'GET goods/goods/getGoodsStockInfo': ({ call }) => {
+    const one = existing(call.params.goodsId)
+    const { warehouseId } = call.params
+    return places(call).flatMap(org =>
+      warehouses
+        .filter(
+          ({ id, orgId, state }) => orgId === org.id && state.key === 'NORMAL' && (!warehouseId || id === warehouseId),
+        )
+        .map(({ id, no, name }) => {
+          const count = stockCount(one, id)
+          const amount = round(count * one.stockCost)
+          return {
+            ...{ ...place(org), warehouseId: id, warehouseNo: no, warehouseName: name },
+            ...{ count, cost: one.stockCost, amount, noTaxAmount: round(amount / 1.13) },
+            ...{ dhCount: figure(one, { id }) % 4 === 0 ? 24 : 0, thCount: figure(one, { id }) % 9 === 0 ? 2 : 0 },
+          }
+        }),
+    )
+  },
+
+  'GET goods/goods/getGoodsActivityDetails': ({ call, desk }) => {
+    const one = existing(call.params.goodsId)
+    const stores = organisations.slice(0, 2)
+    return activities.flatMap(({ from, days, ...activity }, i) => {
+      const hasAllMerchant = i !== 0
+      const { orgId } = call.params
+      if (Number(one.id) % (i + 2) === 1 || (orgId && !hasAllMerchant && !stores.some(({ id }) => id === orgId)))
+        return []
+      const start = timeText(addDays(desk.now(), from)).slice(0, 10)
+      return {
+        ...{
+          ...activity,
+          hasAllMerchant,
+          merchantNames: hasAllMerchant ? '' : stores.map(({ name }) => name).join('，'),
+        },
+        activityNo: `CX${start.replace(/-/g, '')}000${i + 1}`,
+        startTime: `${start} 00:00:00`,
+        endTime: `${timeText(addDays(desk.now(), from + days)).slice(0, 10)} 23:59:59`,
+        detailRemark: `${one.name}${activity.activityType.text}`,
+      }
+    })
+  },
+}
+
+export const goodsDetail: Part = { routes }

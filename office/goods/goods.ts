@@ -1,0 +1,132 @@
+/** The goods as records that can be made, changed and deleted. */
+
+import { current, type Goods } from '../company/catalogue.ts'
+import { allGoods, ean13, everyGoods, findCategory, hasCode, searchGoods } from '../company/goods.ts'
+import { findSupplier, storeGroups } from '../company/master.ts'
+import {
+  checkFree,
+  codesOf,
+  enumerations,
+  existing,
+  nextNumber,
+  numberFor,
+  recordOf,
+  shown,
+  storeRecord,
+  switchedOn,
+} from '../company/records.ts'
+import type { Context, Desk, Part, Routes } from '../desk/desk.ts'
+import { Refusal, type Row, Told } from '../protocol/http.ts'
+import { paged } from '../protocol/search.ts'
+import { checkOpen, handled } from './applications.ts'
+
+/** As texts of JSON, but for "goodsShowRate" and "goodsCodeValidRule". Tests order others for the type "goods". */
+const settings = {
+  ...{ goodsNo: '{"auto":2,"len":8,"weight":true}', goodsCodeValid: 'true', goodsCodeValidRule: 'ean13,ean8' },
+  ...{ barcodeRuleValidationFailed: 'false', goodsShowRate: 'profit', goodsValidPrice: 'true' },
+  ...{ goodsPriceAddRate: '35', vipPriceAddRate: '28', wholesalePriceAddRate: '15', deliveryPriceAddRate: '5' },
+  ...{ goodsInputTax: '13', goodsOutputTax: '13', goodsLadderLevel: '3', goodsCloudSearch: 'true' },
+  ...{ goodsAttachRemark: 'true', goodsAttachRemarkName: '[{"name":"储存条件"},{"name":"过敏原"}]' },
+  bigGoodsSale: 'true',
+}
+export const goodsSettings = ({ documents }: Desk): typeof settings => ({
+  ...settings,
+  ...documents.settings.get('goods'),
+})
+
+const editor = ({ desk }: Context, record: Row, groups: readonly Row[] = []): Row => ({
+  formData: shown(record),
+  settings: goodsSettings(desk),
+  optionData: {
+    ...{ goodsType: enumerations.goodsType, states: enumerations.state, sellWays: enumerations.sellWay },
+    ...{ groupList: storeGroups, groupIds: groups.map(({ id }) => id) },
+  },
+})
+
+/** Keeps what was sent, or hands that to the server task that a test has ordered. */
+function save({ call, desk, user }: Context, before?: Goods): string | null {
+  const record = call.body as Row
+  const work = () => {
+    const { name, unit, categoryId, supplierId, goodsType, applyGoodsId } = record
+    if (!name || !unit) throw new Refusal(name ? '商品单位不能为空' : '商品名称不能为空')
+    if (!findCategory(categoryId)) throw new Refusal(categoryId ? '商品类别不存在或已被删除' : '请选择商品类别')
+    const named = Number(supplierId) > 0
+    const supplier = findSupplier(supplierId)
+    if (!supplier && (named || (!before && goodsType !== 'COMBINATION'))) throw new Refusal('请选择供应商')
+    if (supplier?.state.key === 'DISABLED') throw new Refusal(`供应商【${supplier.name}】已停用`)
+    if (applyGoodsId && !before) checkOpen(applyGoodsId)
+    const codes = codesOf(record.code)
+    for (const code of codes) checkFree(code, '条码', before?.id)
+    const no = numberFor(record, goodsSettings(desk).goodsNo, before)
+    const own = { id: before?.id ?? current().newId(), no, code: codes.join(), supplierId: named ? supplierId : '' }
+    const { id } = storeRecord({ ...record, ...own }, before ?? {})
+    if (applyGoodsId && !before) handled(desk, applyGoodsId, user, id)
+    return {}
+  }
+  const ordered = desk.orderedTask('save')
+  if (ordered) return desk.begin(ordered, work)
+  work()
+  return null
+}
+
+/** Its packages and price levels go with a goods; one that documents are still to move stays. */
+function remove(one: Goods, { documents }: Desk): void {
+  const [open] = one.smallGoodsId ? documents.openWith(one.id) : []
+  if (open) throw new Refusal(`商品【${one.name}】已被单据【${open.voucher.no}】使用，不能删除`)
+  for (const gone of [one, ...allGoods().filter(({ smallGoodsId }) => smallGoodsId === one.id)]) {
+    current().goods.delete(gone)
+  }
+}
+
+/** What other merchants have told of their goods. */
+const clouds = [
+  { barcode: '6923450657713', goodsName: '青柠气泡水', spec: '480ml', minSalesUnit: '瓶', price: 5.5, brand: '海风' },
+  { barcode: '6923450657720', goodsName: '海盐苏打饼', spec: '', minSalesUnit: '', price: '', brand: '' },
+].map(one => ({ image: '', ...one }))
+
+const routes: Routes = {
+  'GET goods/goods': ({ call: { params } }) => {
+    const page = paged(searchGoods(params, everyGoods()), params)
+    const row = (one: Goods) => ({ ...shown(recordOf(one)), smallId: Number(one.smallGoodsId) || 0 })
+    return { ...page, content: page.content.map(row) }
+  },
+  'GET goods/goods/create': context => {
+    const { auto } = JSON.parse(goodsSettings(context.desk).goodsNo)
+    return editor(context, { ...switchedOn, ...(auto === 1 && { no: nextNumber() }) })
+  },
+  'GET goods/goods/:id/update': (context, id) => {
+    const record = recordOf(existing(id))
+    return editor(context, record, record.groupList as Row[])
+  },
+  'POST goods/goods/create': context => save(context),
+  'PUT goods/goods/:id/update': (context, id) => save(context, existing(id)),
+  'POST goods/goods/logicDelGoods': ({ call, desk }) => {
+    const { goods = [] } = call.body as { goods?: Row[] }
+    for (const { id } of goods) remove(existing(id), desk)
+    return new Told('删除成功')
+  },
+
+  'GET goods/goods/autoGenCode': () => ean13(`2800000${current().newId()}`),
+  /** Whether a deleted goods still has a number or barcode. */
+  'GET goods/goods/getRestoreGoodsByNo': ({ call: { params } }) => {
+    const key = String(params.key)
+    const one = current().goods.deleted.find(one => one.no === key || hasCode(one, key))
+    return one ? { id: one.id, no: one.no, name: one.name } : null
+  },
+  /** Whether another goods has a barcode. */
+  'GET goods/validGoodsCode': ({ call: { params } }) =>
+    everyGoods().some(one => one.id !== params.goodsId && hasCode(one, String(params.code))),
+
+  'GET goods/goods/searchGoodsClouds': ({ call: { params } }) =>
+    clouds.find(({ barcode }) => barcode === params.keyword) ?? null,
+  'GET goods/goods/updateGoodsCloud': () => null,
+  'GET goods/getGoodsMerchantOtherSuppliers': ({ call: { params } }) => {
+    const one = existing(params.goodsId)
+    return one.supplierIds
+      .filter(id => id !== one.supplierId)
+      .flatMap(id => findSupplier(id) ?? [])
+      .map(({ id, name: supplierName, type, linker, phone }) => ({ id, supplierName, type, linker, phone }))
+  },
+}
+
+export const goodsRecords: Part = { routes }

@@ -1,0 +1,130 @@
+/** Big packages and price levels: goods that hold a fixed number of units of a small one. */
+
+import { current, type Goods } from '../company/catalogue.ts'
+import { allGoods } from '../company/goods.ts'
+import { warehouses } from '../company/master.ts'
+import { checkFree, codesOf, existing, numberFor, recordOf, shown, storeRecord } from '../company/records.ts'
+import { stockCount } from '../company/stock.ts'
+import type { Desk, Part, Routes } from '../desk/desk.ts'
+import { Refusal, type Row, Told } from '../protocol/http.ts'
+import { goodsSettings } from './goods.ts'
+
+const MOST = 5
+
+/** How the commonest documents are called; others go without. */
+const documentNames: Record<string, string> = {
+  ...{ SL_STORE_IN: '采购入库单', SL_STORE_OUT: '采购退货单', SL_PURCHASE_ORDER: '采购订货单' },
+  ...{ SL_REQUIRE_APPLY: '门店要货单', SL_DELIVERY: '配送单', SL_TRANSFER: '调拨单', SL_CHECK_LR: '盘点录入单' },
+}
+
+/** 0 is a package and 1 a price level; the app sends no 0. */
+const kindOf = (bigType: unknown): string => (Number(bigType) === 1 ? '1' : '0')
+const packsOf = (small: Goods, kind: string) =>
+  allGoods().filter(one => one.smallGoodsId === small.id && one.bigType === kind)
+
+const stockOf = (one: Goods): number => warehouses.reduce((sum, { id }) => sum + stockCount(one, id), 0)
+
+const row = (one: Goods): Row => ({
+  ...{ hasSale: true, defPack: false, ladderPriceContent: '{}' },
+  ...shown(recordOf(one)),
+  ...{ ratio: one.ratio, smallGoodsId: one.smallGoodsId, bigType: Number(one.bigType) },
+})
+
+/** What keeps a goods from becoming a package of another one. */
+function obstacle(one: Goods, small: Goods, { documents }: Desk): { msg: string; mapList: Row[] } | undefined {
+  const because = (msg: string, mapList: Row[] = []) => ({ msg, mapList })
+  if (one.id === small.id) return because('不能绑定商品自身')
+  if (one.smallGoodsId) return because(`商品【${one.name}】已经是大包装商品`)
+  if (allGoods().some(({ smallGoodsId }) => smallGoodsId === one.id))
+    return because(`商品【${one.name}】存在大包装，不能绑定`)
+  const open = documents.openWith(one.id)
+  if (open.length === 0) return undefined
+  return because(
+    '商品存在未审核的单据，不能绑定',
+    open.map(({ type, voucher }) => ({
+      ...{ voucherNo: voucher.no, msg: '单据未审核，请先审核或删除' },
+      ...(documentNames[type] && { voucherType: { key: type, text: documentNames[type] } }),
+    })),
+  )
+}
+
+/** What a package has in common with its small goods. */
+function inherited(small: Goods): Row {
+  const { categoryId, brandId, brandName, supplierId, goodsType, state, hasManageStock, sellWay, ...rest } =
+    recordOf(small)
+  const { inputTax, outputTax, qualityPeriod, expireDay, hasFresh, img, groupList } = rest
+  return {
+    ...{ categoryId, brandId, brandName, supplierId, goodsType, state, hasManageStock, sellWay },
+    ...{ inputTax, outputTax, qualityPeriod, expireDay, hasFresh, img, groupList },
+  }
+}
+
+/** Tests a package or price level, and answers what stores it. */
+function checked(record: Row, desk: Desk): () => Row {
+  const small = existing(record.smallGoodsId)
+  const kind = kindOf(record.bigType)
+  const before = record.id ? existing(record.id) : undefined
+  const ratio = Number(record.ratio) || 0
+  if (small.smallGoodsId) throw new Refusal(`商品【${small.name}】本身是大包装商品`)
+  if (!record.name || !record.unit) throw new Refusal(record.name ? '请输入单位' : '请输入名称')
+  if (kind === '0' ? ratio <= 1 : ratio <= 0) throw new Refusal(kind === '0' ? '包含数量必须大于1' : '比例必须大于0')
+  if (before?.smallGoodsId !== small.id) {
+    const found = before && obstacle(before, small, desk)
+    if (found) throw new Refusal(found.msg)
+    if (packsOf(small, kind).length >= MOST) throw new Refusal(`大包装商品最多${MOST}个`)
+  }
+  const codes = codesOf(record.code)
+  for (const code of codes) checkFree(code, '条码', before?.id)
+  const goodsType = kind === '0' ? small.goodsType.key : record.goodsType
+  const no = numberFor({ ...record, goodsType }, goodsSettings(desk).goodsNo, before)
+  return () => {
+    const { ladderPriceContent = {}, bigCodes: _, isBind: __, ...sent } = record
+    const own = { id: before?.id ?? current().newId(), no, code: codes.join(), goodsType }
+    storeRecord(
+      { ...sent, ...inherited(small), ...own, ladderPriceContent: JSON.stringify(ladderPriceContent) },
+      { ...before, ratio, bigType: kind, smallGoodsId: small.id },
+    )
+    return {}
+  }
+}
+
+const routes: Routes = {
+  'GET goods/goods/getGoodsPacks': ({ call: { params } }) =>
+    packsOf(existing(params.goodsId), kindOf(params.bigType)).map(row),
+
+  /** A package is stored at once, a price level by a server task. */
+  'POST goods/goods/saveBigGoods': ({ call, desk }) => {
+    const record = call.body as Row
+    const store = checked(record, desk)
+    const ordered = desk.orderedTask('save')
+    if (ordered || kindOf(record.bigType) === '1')
+      return desk.begin(ordered ?? { on: 'save', polls: 1, code: 2, msg: '保存成功' }, store)
+    store()
+    return null
+  },
+
+  'GET goods/goods/bindGoodsValid': ({ call: { params }, desk }) => {
+    const one = existing(params.goodsId)
+    const found = obstacle(one, existing(params.smallGoodsId), desk)
+    if (found) return { code: -1, hasStock: false, ...found }
+    const hasStock = stockOf(one) > 0
+    return { code: hasStock ? -1 : 0, hasStock, msg: hasStock ? '商品存在库存' : '', mapList: [] }
+  },
+  'GET goods/goods/getGoodsHasStockCount': ({ call: { params } }) => stockOf(existing(params.goodsId)),
+
+  'POST goods/goods/unBindPackGoods': ({ call: { params }, desk }) => {
+    const one = existing(params.goodsId)
+    const [open] = desk.documents.openWith(one.id)
+    if (open) throw new Refusal(`商品【${one.name}】已被单据【${open.voucher.no}】使用，不能解绑`)
+    storeRecord(recordOf(one), { ...one, ratio: 1, bigType: '0', smallGoodsId: '' })
+    return new Told('解绑成功')
+  },
+  'POST goods/setDefPack': ({ call: { params } }) => {
+    const chosen = existing(params.id)
+    for (const one of packsOf(existing(chosen.smallGoodsId), chosen.bigType))
+      storeRecord({ ...recordOf(one), defPack: one.id === chosen.id }, one)
+    return new Told('设置成功')
+  },
+}
+
+export const packages: Part = { routes }

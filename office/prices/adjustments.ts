@@ -1,0 +1,113 @@
+/** Documents that give goods new prices: approved at once, they change what the next look-up shows on the same desk. */
+
+import { findGoods } from '../company/goods.ts'
+import { organisations, suppliers } from '../company/master.ts'
+import { adjustable, changePrices } from '../company/records.ts'
+import type { Part } from '../desk/desk.ts'
+import type { DocumentType } from '../documents/document-type.ts'
+import { Refusal, type Row } from '../protocol/http.ts'
+import { dayText } from '../protocol/time.ts'
+
+const round = (value: number) => Number(value.toFixed(2))
+
+const fields = (starts: string[]) => (field: string) => starts.some(start => field.startsWith(start))
+
+/** The kinds, each with the beginnings of the fields that it changes. */
+const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
+  SUPPLIER_POINT_CHANGE: ['KLBG', 'pointVal', 'specialPointVal', 'vipPointVal', 'ladderPoint', 'wholesalePointVal'],
+  GOODS_ADJUST_PRICE_SALE_PRICE: ['LSTJ', 'price', 'pointVal', 'specialPointVal'],
+  GOODS_ADJUST_PRICE_PURCHASE_PRICE: ['JHTJ', 'purchasePrice'],
+  GOODS_ADJUST_PRICE_ALL: [
+    'ZHTJ',
+    'price',
+    'purchasePrice',
+    'vip',
+    'wholesale',
+    'deliveryPrice',
+    'ladder',
+    'wxPrice',
+    'lowestPrice',
+  ],
+  GOODS_ADJUST_PRICE_VIP_PRICE: ['HYTJ', 'vipPrice', 'vipPointVal'],
+  GOODS_ADJUST_PRICE_WHOLESALE_PRICE: ['PFTJ', 'wholesale'],
+  GOODS_ADJUST_PRICE_DELIVERY_PRICE: ['PSTJ', 'deliveryPrice'],
+  GOODS_ADJUST_PRICE_LADDER_PRICE: ['JTTJ', 'ladder'],
+  GOODS_ADJUST_PRICE_WX_PRICE: ['SCTJ', 'wxPrice'],
+  GOODS_ADJUST_POINT_PRICE: ['JFTJ', 'vipPrice', 'vipPoint'],
+}
+
+/** A document for several kinds of price changes those that its header marks, whatever else its lines say. */
+const marks: Record<string, string[]> = {
+  havePurchasePrice: ['purchasePrice'],
+  haveSalePrice: ['price', 'pointVal', 'specialPointVal'],
+  haveVipPrice: ['vipPrice', 'vipPointVal'],
+  haveLadderPrice: ['ladder'],
+  haveWholesalePrice: ['wholesale'],
+  haveDeliveryPrice: ['deliveryPrice'],
+  haveWxPrice: ['wxPrice'],
+  haveLowestPrice: ['lowestPrice'],
+  havePoint: ['vipPoint'],
+}
+const marked = (voucher: Row) => Object.keys(marks).flatMap(mark => (voucher[mark] ? marks[mark]! : []))
+
+/** Where a line keeps what a value was before. */
+export const old = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
+
+/** Every third example is for two stores only. */
+const ofSome = (n: number): Row => (n % 3 === 1 ? { orgRange: 1, merchants: organisations.slice(0, 2) } : {})
+
+const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => ({
+  prefix,
+  settings: {
+    ...{ hasUpdateGoods: 'true', hasUpdateGoodsDef: 'true', goodsValidPrice: 'false', goodsShowRate: 'profit' },
+    ...{ adjustPriceAuditSyncElecBalance: 'true', adjustPriceAuditSyncElecGoods: 'true' },
+    ...{ improveNormalAdjustEnable: 'true', improveNormalAdjustPrice: '20', improveAdjustEnable: 'false' },
+  },
+  options: { goodsShowRate: 'profit' },
+  header: now => ({
+    effectiveTime: dayText(now),
+    effectiveMode: 'IMMEDIATELY',
+    orgRange: 2,
+    updateGoods: true,
+    effectStatus: 0,
+  }),
+  example: ofSome,
+  audited: ({ effectiveMode }) => ({ effectStatus: effectiveMode === 'IMMEDIATELY' ? 1 : 0 }),
+  exampleLine(line) {
+    const prices = adjustable(findGoods(line.goodsId)!)
+    const changed = Object.entries(prices).filter(([field]) => fields(starts)(field))
+    return {
+      ...prices,
+      ...Object.fromEntries(
+        changed.flatMap(([field, value]) => [
+          [old(field), value],
+          [field, round(Number(value) * 1.1)],
+        ]),
+      ),
+      ...{ sellWay: 'NORMAL', oldPurchasePrice: line.purchasePrice, count: 0, amount: 0 },
+    }
+  },
+  approve({ voucher, details }, books) {
+    const atOnce = voucher.effectiveMode === 'IMMEDIATELY'
+    if (!atOnce && String(voucher.effectiveTime) < dayText(books.now())) throw new Refusal('生效日期已过，请重新选择')
+    if (!atOnce) return
+    const counts = fields(prefix === 'ZHTJ' ? marked(voucher) : starts)
+    for (const line of details) {
+      const changed = Object.entries(line).filter(([field]) => counts(field))
+      const one = findGoods(line.goodsId)
+      if (one) changePrices(one, Object.fromEntries(changed.map(([field, value]) => [field, Number(value)])))
+    }
+  },
+})
+
+const types: Record<string, DocumentType> = Object.fromEntries(
+  Object.entries(kinds).map(([type, kind]) => [`SL_${type}`, adjusting(kind)]),
+)
+types.SL_GOODS_ADJUST_PRICE_ALL!.example = n => ({ haveSalePrice: true, haveVipPrice: n % 2 === 0, ...ofSome(n) })
+types.SL_SUPPLIER_POINT_CHANGE!.example = n => ({
+  supplierId: suppliers[0]!.id,
+  merchantName: organisations[0]!.name,
+  ...ofSome(n),
+})
+
+export const priceAdjustments: Part = { types }

@@ -1,0 +1,103 @@
+/** Templates of labels, as the app's designer lays them out. Those of price tags are the office's own: see tags.ts. */
+
+import type { Context, Part, Routes } from '../desk/desk.ts'
+import { Refusal, type Row } from '../protocol/http.ts'
+import { kept } from '../protocol/kept.ts'
+import { timeText } from '../protocol/time.ts'
+
+export interface LabelTemplate extends Row {
+  id: string
+  type?: string
+  hasDef: boolean
+}
+
+const paper = { paperWidth: '74', paperHeight: '42', paperGap: 2, paperColumnCount: 1, dpi: 203 }
+const element = (type: string, title: string, more: Row = {}) => ({
+  ...{ type, title, value: title, hasJoin: true, dwh: '1:1', fontSize: 3, rotation: 0, scaleX: 1, scaleY: 1 },
+  ...{ x: 0, y: 0, isCode: false },
+  ...more,
+})
+const barcode = { isCode: true, dwh: '1:2', angle: 0, codeType: 'CODE_128', bcHeight: 15 }
+
+/** What a desk begins with. For sorting nobody has made a template yet. */
+const exampleLabels = (now: Date): LabelTemplate[] =>
+  [
+    {
+      title: '临期折扣',
+      type: 'DISCOUNT_CODE',
+      hasDef: true,
+      details: [element('name', '名称'), element('discountRate', '折扣率', { x: 180, y: 30, scaleX: 2, scaleY: 2 })],
+    },
+    {
+      title: '货架价签',
+      type: 'PRICETAG_CODE',
+      hasDef: true,
+      details: [
+        element('name', '名称'),
+        element('price', '零售价', { x: 150, y: 30 }),
+        element('code', '条码', { ...barcode, y: 40 }),
+      ],
+    },
+    { title: '只有品名', type: 'PRICETAG_CODE', hasDef: false, details: [element('name', '名称')] },
+  ].map(({ details, ...template }, at) => ({
+    ...template,
+    id: `label-${at + 1}`,
+    paperTemp: JSON.stringify(paper),
+    details: JSON.stringify(details),
+    createAt: timeText(now),
+  }))
+
+const templates = kept(exampleLabels)
+
+function find(id: string): LabelTemplate {
+  const found = templates().find(template => template.id === id)
+  if (!found) throw new Refusal('打印模板不存在')
+  return found
+}
+
+/** Nobody is given the right to templates by name: who may change nothing else may not change them either. */
+function mayChange({ user }: Context): void {
+  if (!user.permissions.some(code => code.endsWith(':update'))) throw new Refusal('您没有权限修改打印模板')
+}
+
+function written({ call }: Context): Row {
+  const { title = '', type, paperTemp, details } = call.params
+  if (!Array.isArray(details) || details.length === 0) throw new Refusal('打印模板没有内容')
+  return { title, type, paperTemp: JSON.stringify(paperTemp), details: JSON.stringify(details) }
+}
+
+const routes: Routes = {
+  'GET app/print/queryList': () =>
+    templates().map(({ id, title, type, hasDef, createAt }) => ({ id, title, type, hasDef, createAt })),
+  'GET app/print/getDefaultTemplate': ({ call: { params } }) =>
+    templates().find(({ type, hasDef }) => hasDef && type === params.type) ?? null,
+  'GET app/print/:id/update': (_, id) => ({ formData: find(id) }),
+  'POST app/print/create': context => {
+    mayChange(context)
+    const { desk } = context
+    const id = desk.newId('label-new-')
+    templates().push({ ...written(context), id, hasDef: false, createAt: timeText(desk.now()) })
+    return null
+  },
+  'POST app/print/:id/update': (context, id) => {
+    mayChange(context)
+    Object.assign(find(id), written(context))
+    return null
+  },
+  /** Each kind of label has one default. */
+  'POST app/print/:id/updateDef': (context, id) => {
+    mayChange(context)
+    const chosen = find(id)
+    for (const template of templates()) {
+      if (template.type === chosen.type) template.hasDef = template === chosen
+    }
+    return null
+  },
+  'DELETE app/print/:id': (context, id) => {
+    mayChange(context)
+    templates().splice(templates().indexOf(find(id)), 1)
+    return null
+  },
+}
+
+export const labels: Part = { routes }

@@ -1,0 +1,181 @@
+/** Goods groups: goods that share a ladder of up to three levels. */
+
+import type { Goods } from '../company/catalogue.ts'
+import { goods } from '../company/goods.ts'
+import { storeGroups } from '../company/master.ts'
+import { adjustable } from '../company/records.ts'
+import type { Part, Routes } from '../desk/desk.ts'
+import type { DocumentType } from '../documents/document-type.ts'
+import { Refusal, type Row } from '../protocol/http.ts'
+import { kept } from '../protocol/kept.ts'
+import { paged } from '../protocol/search.ts'
+import { dayText, timeText } from '../protocol/time.ts'
+import { old } from './adjustments.ts'
+
+const types: Record<string, string> = {
+  LADDER: '统一阶梯价格',
+  SINGLE_LADDER: '独立阶梯价格',
+  COUNT_LADDER: '件数阶梯价格',
+  AMOUNT_LADDER: '金额阶梯价格',
+}
+const states: Record<string, string> = { NORMAL: '正常', DISABLED: '禁用' }
+const options = (texts: Record<string, string>) => Object.entries(texts).map(([key, text]) => ({ key, text }))
+
+const levels = [1, 2, 3] as const
+const ladder = (values: (level: 1 | 2 | 3) => [count: number, price: number, point: number]): Row =>
+  Object.fromEntries(
+    levels.flatMap(level => {
+      const [count, price, point] = values(level)
+      return [
+        [`ladderCount${level}`, count],
+        [`ladderPrice${level}`, price],
+        [`ladderPoint${level}`, point],
+      ]
+    }),
+  )
+
+const member = (one: Goods): Row => {
+  const { salePrice } = one
+  const price = Number(salePrice)
+  return {
+    ...one,
+    ...adjustable(one),
+    ...ladder(level => [0, Number((price * (1 - level * 0.05)).toFixed(2)), 10 + level]),
+  }
+}
+
+const ladderGroups = kept(now => {
+  const known = new Map<string, Row>()
+  for (let i = 0; i < 24; i++) {
+    const type = Object.keys(types)[i % 4]!
+    const discount = type.startsWith('COUNT') || type.startsWith('AMOUNT')
+    const id = String(1021 + i)
+    known.set(id, {
+      ...{ id, no: `JH${String(i + 1).padStart(3, '0')}`, name: `${types[type]}${Math.floor(i / 4) + 1}组`, type },
+      ...{
+        state: i === 7 ? 'DISABLED' : 'NORMAL',
+        remark: '',
+        operatorName: '林晓燕',
+        createAt: timeText(now),
+      },
+      ...{ hasLadder1: true, hasLadder2: true, hasLadder3: i % 3 === 0, themeColor: discount ? '#2c7d54' : '' },
+      ...ladder(level => [level * 5, discount ? 100 - level * 5 : Number((10 - level / 2).toFixed(2)), 10 + level]),
+      details: goods.slice(i * 3, i * 3 + 3).map(member),
+      groupList: storeGroups,
+    })
+  }
+  return known
+})
+
+const withTexts = (group: Row): Row => ({
+  ...group,
+  type: { key: group.type, text: types[String(group.type)] },
+  state: { key: group.state, text: states[String(group.state)] },
+  count: (group.details as Row[]).length,
+})
+
+const find = (id: unknown): Row => {
+  const group = ladderGroups().get(String(id))
+  if (!group) throw new Refusal('商品集合不存在或已被删除')
+  return group
+}
+
+/** The levels must rise, and what they grant must fall. */
+function check(group: Row): void {
+  const on = levels.filter(level => group[`hasLadder${level}`])
+  for (const [i, level] of on.entries()) {
+    const before = on[i - 1]
+    if (before && Number(group[`ladderCount${level}`]) <= Number(group[`ladderCount${before}`])) {
+      throw new Refusal('阶梯数量必须依次递增')
+    }
+  }
+}
+
+const wanted = (group: Row, params: Row) =>
+  (!params.type || group.type === params.type) &&
+  (!params.state || group.state === params.state) &&
+  (!params.keyword || `${group.no} ${group.name}`.includes(String(params.keyword))) &&
+  (!params.startTime || String(group.createAt) >= String(params.startTime)) &&
+  (!params.endTime || String(group.createAt) <= String(params.endTime))
+
+const editor = (formData: Row): Row => ({
+  formData,
+  optionData: { goodsType: options(types), groupList: storeGroups },
+  settings: { goodsLadderLevel: '3' },
+})
+
+const routes: Routes = {
+  'GET goods/goodsLadderGroups': ({ call: { params } }) =>
+    paged([...ladderGroups().values()].filter(group => wanted(group, params)).map(withTexts), params),
+  'GET goods/goodsLadderGroups/optionData': () => ({ groupTypes: options(types), state: options(states) }),
+  'GET goods/goodsLadderGroups/selectLadderGroups': ({ call: { params } }) =>
+    paged(
+      [...ladderGroups().values()]
+        .filter(group => group.state === 'NORMAL' && wanted(group, params))
+        .map(group => ({ ...group, goodsCount: (group.details as Row[]).length })),
+      params,
+    ),
+  'GET goods/goodsLadderGroups/create': () =>
+    editor({ no: '', name: '', state: { key: 'NORMAL', text: '正常' }, valueUnit: 0, details: [] }),
+  'GET goods/goodsLadderGroups/:id/update': (_, id) => editor(withTexts(find(id))),
+  'POST goods/goodsLadderGroups/create': ({ call, desk, user }) => {
+    const groups = ladderGroups()
+    const group = call.body as Row
+    if ([...groups.values()].some(({ no }) => no === group.no)) throw new Refusal('集合编号已存在')
+    check(group)
+    const id = String(2001 + groups.size)
+    groups.set(id, {
+      ...group,
+      id,
+      details: group.details ?? [],
+      operatorName: user.employeeName,
+      createAt: timeText(desk.now()),
+    })
+    return { id }
+  },
+  'PUT goods/goodsLadderGroups/:id/update': ({ call }, id) => {
+    const { name, remark, themeColor } = call.body as Row
+    Object.assign(find(id), { name, remark, themeColor })
+    return null
+  },
+  'DELETE goods/goodsLadderGroups/:id': (_, id) => {
+    find(id)
+    ladderGroups().delete(String(id))
+    return null
+  },
+}
+
+const remembered = (one: Row): Row => ({
+  ...one,
+  ...Object.fromEntries(
+    Object.entries(one).flatMap(([key, value]) => (/^ladder/.test(key) ? [[old(key), value]] : [])),
+  ),
+})
+
+/** Documents that change the ladders of groups: their lines are the groups themselves. */
+const ladderDocument: DocumentType = {
+  prefix: 'JHTJ',
+  settings: { hasUpdateGoods: 'true', hasUpdateGoodsDef: 'true', goodsLadderLevel: '3' },
+  header: now => ({
+    effectiveTime: dayText(now),
+    effectiveMode: 'IMMEDIATELY',
+    orgRange: 2,
+    ladderGroupType: 'LADDER',
+    effectStatus: 0,
+  }),
+  audited: () => ({ effectStatus: 1 }),
+  lines: () =>
+    [...ladderGroups().values()]
+      .filter(({ type }) => type === 'LADDER')
+      .slice(0, 2)
+      .map(group => ({ ...remembered(group), details: (group.details as Row[]).map(remembered) })),
+  approve({ details }) {
+    for (const line of details) {
+      const group = find(line.id)
+      const changed = Object.entries(line).filter(([key]) => /^ladder|^details$/.test(key))
+      Object.assign(group, Object.fromEntries(changed))
+    }
+  },
+}
+
+export const ladders: Part = { types: { SL_LADDER_GROUP_ADJUST_PRICE: ladderDocument }, routes }

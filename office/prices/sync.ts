@@ -1,0 +1,74 @@
+/** Sending changed prices to the stores' registers, shelf labels and scales: a task that takes three polls. */
+
+import { organisations } from '../company/master.ts'
+import type { Part, Routes } from '../desk/desk.ts'
+import type { Row } from '../protocol/http.ts'
+import { kept } from '../protocol/kept.ts'
+
+const names = organisations.slice(0, 3).map(one => one.name)
+
+/** Shelf labels: 0 under way, 1 done, 2 failed. The last store fails. */
+const labels = (over: boolean): Row[] =>
+  names.map((merchantName, i) => ({
+    merchantName,
+    status: over ? (i === 2 ? 2 : 1) : 0,
+    name: { key: 'BRAND_A', text: '电子价签基站' },
+    goodsCount: 12 + i,
+  }))
+
+const scales = (over: boolean): Row[] =>
+  names.map((merchantName, i) => ({
+    merchantName,
+    groupName: '生鲜秤组',
+    status: over ? (i === 2 ? 2 : 1) : 0,
+    name: `${i + 1}号秤`,
+    ip: `192.168.1.${31 + i}`,
+    goodsCount: 6 + i,
+  }))
+
+const STEPS = 4
+
+/** How far each synchronisation has come. */
+const steps = kept(() => new Map<string, number>())
+
+const routes: Routes = {
+  'GET voucher/goodsAdjustPriceVouchers/getSyncDatas': () => ({
+    elecTagCount: 39,
+    elecScaleCount: 21,
+    scaleGroupCount: 1,
+    syncPosCount: 12,
+    merchantCount: names.length,
+    hasElecTag: true,
+    hasElecScale: true,
+    elecConfigList: labels(false),
+    scaleList: scales(false),
+  }),
+  'POST voucher/goodsAdjustPriceVouchers/syncPosScale': ({ desk }) => {
+    const taskId = desk.newId('sync-')
+    steps().set(taskId, 0)
+    return taskId
+  },
+  'GET voucher/goodsAdjustPriceVouchers/fetchOrderProcess': ({ call }) => {
+    const taskId = String(call.params.taskId)
+    const done = steps().get(taskId)
+    if (done === undefined) return { code: 0 }
+    const step = Math.min(done + 1, STEPS)
+    steps().set(taskId, step)
+    const over = step === STEPS
+    return {
+      code: 1,
+      step,
+      dzjqState: over ? 2 : 1,
+      dzjqMsg: '',
+      dzcState: over ? 2 : 1,
+      deviceCount: 3,
+      clients: names
+        .slice(0, step - 1)
+        .map((hostName, i) => ({ clientNo: `00${i + 1}`, clientIp: `192.168.1.${11 + i}`, hostName })),
+      eleResult: labels(over),
+      dzcResult: scales(over),
+    }
+  },
+}
+
+export const priceSync: Part = { routes }

@@ -1,0 +1,47 @@
+/** Price tags: how the office has laid them out, and the documents that ask for them. */
+
+import { findGoods } from '../company/goods.ts'
+import { adjustable } from '../company/records.ts'
+import type { Part, Routes } from '../desk/desk.ts'
+import type { DocumentType } from '../documents/document-type.ts'
+import { Refusal, type Row } from '../protocol/http.ts'
+import { paged } from '../protocol/search.ts'
+
+const element = (code: string, ptop: number, more: Row = {}) => ({ isCode: false, code, pleft: 10, ptop, ...more })
+const barcode = { isCode: true, codeType: 'CODE_128', codeHeight: 50 }
+
+const templates = [
+  {
+    id: '1',
+    name: '货架价签 60×40',
+    details: [element('name', 10), element('price', 50), element('code', 100, barcode)],
+  },
+  { id: '2', name: '会员价签 60×40', details: [element('name', 10), element('vipPrice', 50)] },
+].map(template => ({ ...template, img: '', pagewidth: 60, pageheight: 40 }))
+
+const routes: Routes = {
+  'GET devices/codePriceTemplates': ({ call: { params } }) =>
+    paged(
+      templates.map(({ id, name, img }) => ({ id, name, img })),
+      params,
+    ),
+  'GET devices/codePriceTemplates/:id/update': (_, id) => {
+    const found = templates.find(template => template.id === id)
+    if (!found) throw new Refusal('打印模板不存在')
+    const { pagewidth, pageheight, details } = found
+    return { formData: { config: JSON.stringify({ pagewidth, pageheight, details }) } }
+  },
+}
+
+const tagged = (prefix: string, figures: Row): DocumentType => ({
+  prefix,
+  example: () => ({ title: '周末促销价签', flag: 'ORDINARY', priceType: '1', paperSize: 'A4' }),
+  exampleLine: line => ({ ...adjustable(findGoods(line.goodsId)!), ...figures }),
+})
+
+const types: Record<string, DocumentType> = {
+  SL_PRICE_TAG_VOUCHER: tagged('JQ', { barCount: 1 }),
+  SL_POP_PRICE_VOUCHER: tagged('POP', { specialPrice: 9.9, limitCount: 5, vipLimitCount: 10 }),
+}
+
+export const priceTags: Part = { types, routes }

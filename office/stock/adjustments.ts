@@ -1,0 +1,75 @@
+/** Stock adjustments: the whole document comes with each step, its money under other names, and a task takes it on. */
+
+import { searchGoods } from '../company/goods.ts'
+import { findWarehouse } from '../company/master.ts'
+import { goodsRow } from '../company/stock.ts'
+import type { Context, Part, Routes } from '../desk/desk.ts'
+import type { DocumentType } from '../documents/document-type.ts'
+import { pick } from '../documents/example-fields.ts'
+import { withTexts } from '../documents/header.ts'
+import type { Row } from '../protocol/http.ts'
+import { paged } from '../protocol/search.ts'
+
+const TYPE = 'SL_STORE_ADJUST'
+const kinds = [
+  { type: 'ADDSTORE', text: '盘盈入库', orderType: 1, storeType: 1 },
+  { type: 'MINUSSTORE', text: '盘亏出库', orderType: 2, storeType: 1 },
+  { type: 'GIFTOUT', text: '赠品出库', orderType: 2, storeType: 2 },
+]
+
+const given = ({ price, amount, ...line }: Row): Row => ({ ...line, priceYuan: price, amountYuan: amount })
+const taken = ({ priceYuan, amountYuan, ...line }: Row): Row => ({ ...line, price: priceYuan, amount: amountYuan })
+
+const shown = (voucher: Row): Row => ({
+  ...withTexts(voucher),
+  type: { key: voucher.type, text: kinds.find(({ type }) => type === voucher.type)?.text },
+  createMerchantName: voucher.merchantName,
+  stockCount: voucher.count,
+  amountYuan: voucher.amount,
+})
+
+function saved({ call, desk, user }: Context): Row {
+  const { detailList = [], state, ...voucher } = call.body as Row & { detailList?: Row[] }
+  const merchantId = voucher.merchantId ?? findWarehouse(voucher.warehouseId)?.orgId
+  const stored = desk.documents.save(TYPE, { ...voucher, merchantId }, detailList.map(taken), user)
+  if (state === 'AUDIT') desk.documents.audit(stored, user, 1, '')
+  return { order: withTexts(stored.voucher), details: stored.details.map(given) }
+}
+
+const types: Record<string, DocumentType> = {
+  [TYPE]: {
+    prefix: 'TZ',
+    header: () => ({ merchantId: '111' }),
+    example: n => ({ type: pick(['ADDSTORE', 'MINUSSTORE', 'GIFTOUT'], n) }),
+    exampleLine: line => ({ sysStockCount: line.stockCount }),
+  },
+}
+
+const routes: Routes = {
+  'GET stocks/storeAdjustOrders/indexSearchData': () => ({
+    storeOrderTypes: kinds.map(({ type: key, text }) => ({ key, text })),
+  }),
+  'GET stocks/storeAdjustOrders/queryList': ({ call: { params }, desk }) => {
+    const page = desk.documents.page({ ...params, voucherType: TYPE })
+    return { ...page, content: (page.content as Row[]).map(row => shown(desk.documents.find(row.id, TYPE).voucher)) }
+  },
+  'GET stocks/storeAdjustOrders/create': ({ call: { params }, desk, user }) => {
+    const stored = params.id ? desk.documents.find(params.id, TYPE) : undefined
+    const { orderPrefix, voucher, details } = desk.documents.load(TYPE, stored, user)
+    const detailList = (details as Row[]).map(given)
+    return { storeOutInOrder: voucher, storeOrderTypes: kinds, detailList, orderPrefix }
+  },
+  'POST stocks/storeAdjustOrders/create': context =>
+    context.desk.begin({ on: 'save', polls: 0, code: 2, msg: '' }, () => saved(context)),
+  'DELETE stocks/storeAdjustOrders/:id': ({ desk }, id) => {
+    desk.documents.remove(desk.documents.find(id, TYPE))
+    return null
+  },
+  'GET goods/getOutGoodss': ({ call: { params } }) =>
+    paged(
+      searchGoods({ keyword: params.keyword }).map(one => goodsRow(one, params)),
+      params,
+    ),
+}
+
+export const stockAdjustments: Part = { types, routes }

@@ -1,0 +1,109 @@
+/** Stock counts with their plans, and sold goods that are handed out against a code. */
+
+import type { Part, Routes } from '../desk/desk.ts'
+import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
+import { Refusal, type Row } from '../protocol/http.ts'
+
+const number = (value: unknown) => Number(value) || 0
+const total = (lines: readonly Row[], worth: (line: Row) => number) =>
+  Number(lines.reduce((sum, line) => sum + worth(line), 0).toFixed(2))
+
+/** The n-th example of another type. */
+const exampleOf = (books: Books, type: string, n: number): Row => [...books.ofType(type).values()][n]?.voucher ?? {}
+
+const ofPlan = ({ id, no, merchantId, warehouseId, planType, planRange }: Row) => ({
+  ...{ checkVoucherId: id, checkVoucherNo: no, merchantId, warehouseId, planType, planRange },
+})
+
+const planIsOpen = ({ voucher }: Stored, books: Books) => {
+  const plan = books.find(voucher.checkVoucherId, 'SL_CHECK_PLAN').voucher
+  if (plan.state !== 'NOAUDIT') throw new Refusal(`盘点批号【${plan.no}】已结束`)
+}
+
+/** How much of a sold goods nobody has fetched yet. */
+function left(sale: Stored, sold: Row, books: Books): number {
+  const taken = [...books.ofType('SL_SALE_TAKE_VOUCHER').values()]
+    .filter(({ voucher }) => voucher.saleVoucherId === sale.id && voucher.state === 'AUDIT')
+    .flatMap(({ details }) => details.filter(line => line.goodsItemId === sold.goodsItemId))
+  return Math.max(0, number(sold.count) - total(taken, line => number(line.count)))
+}
+
+const takesWhatIsLeft = ({ voucher, details }: Stored, books: Books) => {
+  const sale = books.find(voucher.saleVoucherId, 'SL_SALE')
+  for (const line of details) {
+    const sold = sale.details.find(one => one.goodsItemId === line.goodsItemId)
+    if (!sold) throw new Refusal(`商品【${line.name}】不属于销售单【${sale.voucher.no}】`)
+    if (number(line.count) > left(sale, sold, books)) throw new Refusal(`商品【${line.name}】的提货数量大于可提数量`)
+  }
+}
+
+const types: Record<string, DocumentType> = {
+  SL_QUICK_INVENTORY: {
+    prefix: 'KP',
+    settings: { batchOut: 'true' },
+    figures: lines => ({ amount: total(lines, line => number(line.stockCost) * number(line.count)) }),
+  },
+  SL_CHECK_PLAN: {
+    prefix: 'PD',
+    example: (n, _, merchantId) => ({
+      planType: n % 8 < 4 ? 'YY' : 'TY',
+      planRange: n % 8 < 4 ? 'ALL' : 'CATEGORY',
+      hasLock: n % 16 < 8,
+      ...(n % 4 === 2 && { warehouseId: `${merchantId}4` }),
+    }),
+  },
+  /** Two for every other open plan. */
+  SL_CHECK_PRE: {
+    prefix: 'YP',
+    example: (n, _, __, books) => ofPlan(exampleOf(books, 'SL_CHECK_PLAN', n % 4 === 1 ? n + 1 : n - 1)),
+    exampleLine: (_, n) => (n === 1 ? { count: 0 } : {}),
+  },
+  SL_CHECK_LR: {
+    prefix: 'PL',
+    settings: { batchOut: 'true' },
+    example: (n, _, __, books) => ofPlan(exampleOf(books, 'SL_CHECK_PLAN', n)),
+    approve: planIsOpen,
+  },
+
+  /** Those with an odd code have been fetched, or some of their goods. */
+  SL_SALE: { prefix: 'XS', example: n => ({ takeCode: String(880_000 + n), warehouseId: undefined }) },
+  SL_SALE_TAKE_VOUCHER: {
+    prefix: 'HX',
+    example: (n, _, __, books) => {
+      const { id, no, takeCode, operatorTime, merchantId } = exampleOf(books, 'SL_SALE', n)
+      return { saleVoucherId: id, saleVoucherNo: no, takeCode, saleTime: operatorTime, warehouseId: `${merchantId}1` }
+    },
+    exampleLine: ({ count }, _, { takeCode }) => ({
+      saleCount: count,
+      count: number(takeCode) % 4 === 3 ? Math.ceil(number(count) / 2) : count,
+    }),
+    figures: lines => ({ count: lines.length }),
+    approve: takesWhatIsLeft,
+  },
+}
+
+const routes: Routes = {
+  'GET voucher/checkPlanVouchers/selectCheckPreGoods': ({ call: { params }, desk }) => {
+    const counted = new Map<unknown, Row>()
+    for (const id of String(params.perIds ?? '').split(',')) {
+      for (const line of desk.documents.find(id, 'SL_CHECK_PRE').details) {
+        const before = counted.get(line.goodsItemId)
+        counted.set(line.goodsItemId, { ...line, count: number(line.count) + number(before?.count) })
+      }
+    }
+    return [...counted.values()]
+  },
+
+  'GET report/order/queryOrderByTakeCode': ({ call: { params }, desk }) => {
+    const sales = [...desk.documents.ofType('SL_SALE').values()]
+    const sale = sales.find(({ voucher }) => voucher.takeCode === params.takeCode)
+    if (!sale) throw new Refusal('核销码不存在')
+    const { id, no: billNo, remark, operatorTime: saleTime, merchantId } = sale.voucher
+    if (params.merchantId && params.merchantId !== merchantId) throw new Refusal('核销码不属于当前机构')
+    const details = sale.details.map(line => ({ ...line, takeCount: left(sale, line, desk.documents) }))
+    if (details.every(line => line.takeCount === 0)) throw new Refusal('核销码已使用')
+    return { order: { id, billNo, remark, saleTime, voucherType: { key: 'SL_SALE', text: '销售单' } }, details }
+  },
+}
+
+export const counts: Part = { types, routes }
