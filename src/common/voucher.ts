@@ -53,6 +53,17 @@ export interface Place {
   warehouseBatchOutWay?: string
 }
 
+/** Stands before the names of what a document knows of one of its warehouses: "centre" gives `centreBatchNo`. */
+export type Side = '' | 'in' | 'out' | 'centre'
+
+/** Where a line's goods lie. */
+export interface GoodsPlace extends Place {
+  /** Whose warehouse it is; the document's organisation's, when not given. */
+  merchantId?: string
+  /** The side under which the line keeps its location and batch there. */
+  side?: Side
+}
+
 /** How outgoing batches are chosen: the document's own choice. */
 interface BatchChoice {
   batchOut?: string
@@ -407,7 +418,7 @@ export interface LocationSide extends Place {
   /** Caption, also in the message that misses it; "库位" when empty. */
   label: string
   /** Prefix of the line's location fields: "in" stands for `inLocationId` and so on. */
-  title: '' | 'in' | 'out' | 'centre'
+  title: Side
   /** Prefix to write under, where it differs. */
-  saveTitle?: '' | 'in' | 'out' | 'centre'
+  saveTitle?: Side
 }

@@ -1,12 +1,11 @@
-import type { GoodsLine, LocationSide } from '@/common/voucher'
-import { batchField, batchFields, type LinePrefix } from './batches'
+import type { GoodsLine, Side } from '@/common/voucher'
+import { batchField, batchFields } from './batches'
 
-type Prefix = LocationSide['title']
 type LocationField = 'locationId' | 'locationName' | 'locationNo'
 
 /** The name under which a line holds a side's location: "in" and `locationId` give `inLocationId`. */
-export const locationField = (prefix: Prefix, field: LocationField) =>
-  (prefix ? `${prefix}L${field.slice(1)}` : field) as LocationField
+export const locationField = (side: Side, field: LocationField) =>
+  (side ? `${side}L${field.slice(1)}` : field) as LocationField
 
 /** Whether a warehouse's locations move, so that every line has to name one. */
 export const hasMovingLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
@@ -20,16 +19,16 @@ export function locationClash(
   lines: readonly GoodsLine[],
   line: GoodsLine,
   index: number,
-  prefix: Prefix = '',
+  side: Side = '',
 ): GoodsLine | undefined {
-  const field = locationField(prefix, 'locationId')
+  const field = locationField(side, 'locationId')
   const id = line[field]
   if (!id) return undefined
   return lines.find((other, at) => at !== index && other[field] === id && other.goodsId !== line.goodsId)
 }
 
 /** A line without what it knew of a warehouse that it no longer lies in; `side` names the one of two. */
-export const withoutPlace = (line: GoodsLine, side: LinePrefix = ''): GoodsLine => {
+export const withoutPlace = (line: GoodsLine, side: Side = ''): GoodsLine => {
   const places = (['locationId', 'locationName', 'locationNo'] as const).map(field => locationField(side, field))
   const batches = batchFields.map(field => batchField(side, field))
   return { ...line, ...Object.fromEntries([...places, ...batches].map(field => [field, ''])) }

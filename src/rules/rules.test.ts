@@ -1,7 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import { agreePrice, lineAmount, sum } from './amounts'
-import { batchChoice, effectiveBatchOutWay, needsBatch } from './batches'
 import { bestMatch } from './best-match'
 import { locationClash, withoutPlace } from './locations'
 import { mergeLines, sameStock } from './merging'
@@ -35,33 +34,6 @@ test('sums do not drift: 10,000 lines of 3 at 0.1', () => {
   const lines = Array.from({ length: 10_000 }, () => ({ count: '3', price: '0.1' }))
   expect(sum(lines, lineAmount)).toBe(3000)
   expect(sum([0.1, 0.2, -0.3], value => value)).toBe(0)
-})
-
-describe('batches', () => {
-  test.each([
-    ['BO', '', '', true],
-    ['CK', '', 'BO', true],
-    ['CK', 'BO', '', false],
-    ['XZ', 'BO', '', true],
-    ['XZ', 'CK', 'BO', true],
-    ['XZ', 'CK', '', false],
-    [undefined, 'BO', 'BO', false],
-  ])('setting %s, document %s, warehouse %s: %s', (setting, choice, way, needed) =>
-    expect(needsBatch(setting, choice, way)).toBe(needed),
-  )
-
-  test('a loaded choice is kept while the setting leaves it to the document; a new one starts from the setting', () => {
-    expect(batchChoice({ batchOut: 'BO' }, { settingBatchOut: 'CK' })).toMatchObject({ batchOut: 'CK' })
-    expect(batchChoice({ batchOut: 'BO' }, { settingBatchOut: 'XZ' })).toEqual({
-      batchOut: 'BO',
-      batchOutText: '按指定批次自由选择',
-    })
-    expect(batchChoice({}, { settingBatchOut: 'XZ' }, 'outBatchOut')).toEqual({
-      outBatchOut: 'CK',
-      outBatchOutText: '按仓库配置',
-    })
-    expect([effectiveBatchOutWay('CK', 'BO'), effectiveBatchOutWay('BO', '')]).toEqual(['BO', 'BO'])
-  })
 })
 
 describe('pay dates', () => {

@@ -267,8 +267,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.tableData
   }
   /** What is wrong with a line that is to be saved. */
-  protected refuseSave(_line: GoodsLine): string | undefined {
-    return undefined
+  protected refuseSave(line: GoodsLine): string | undefined {
+    // one without a quantity is asked about, and never sent
+    return this.zeroTitle && this.isZero(line) ? undefined : this.batches?.refuseSave(line)
   }
   /** Questions of the family about a document that is ready to go. */
   protected async confirmSave(_body: VoucherSaveBody, _action: Action): Promise<boolean> {
@@ -317,7 +318,13 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   private compose(): VoucherSaveBody {
     const { costList } = this.settingForm
     return {
-      voucher: { ...this.form, ...(costList && { costDetails: costList }), state: 'NOAUDIT', ...this.extras() },
+      voucher: {
+        ...this.form,
+        ...(costList && { costDetails: costList }),
+        ...this.batches?.sent(),
+        state: 'NOAUDIT',
+        ...this.extras(),
+      },
       details: this.sentLines().map(line => {
         const sent = { ...line }
         if (sent.goodsType) sent.goodsType = keyOf(sent.goodsType)

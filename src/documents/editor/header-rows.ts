@@ -4,7 +4,7 @@ import { type GoodsLine, keyOf, type Place, type VoucherHeader } from '@/common/
 import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { sum } from '@/rules/amounts'
-import { type BatchOutField, batchList } from '@/rules/batches'
+import { batchList } from '@/rules/batches'
 import { hasMovingLocations, locationMark, withoutPlace } from '@/rules/locations'
 import { payDate } from '@/rules/pay-date'
 import { priceBasis, priceBasisText, priceTypes } from '@/rules/price-basis'
@@ -180,7 +180,7 @@ export function warehouse(
 export const linesMovedTo = (page: Page, warehouseId: string): readonly GoodsLine[] =>
   page.placeOf().warehouseId === warehouseId
     ? page.tableData
-    : page.tableData.map(line => withoutPlace(line, page.linePrefix))
+    : page.tableData.map(line => withoutPlace(line, page.placeOf().side))
 
 /** Who answers for the document: a buyer, or one of those who deliver. */
 export function handler(label = '经手人', query: { merchantId?: boolean; type?: 'DELIVERY' } = {}): HeaderRow {
@@ -207,10 +207,16 @@ export const oneOf = (label: string, valueList: readonly Option[], text: Field, 
 })
 
 /** How outgoing batches are chosen, where the document may say so itself. */
-export const batchOut = (field: BatchOutField = 'batchOut'): HeaderRow => ({
-  ...oneOf('出库方式', batchList, `${field}Text`, field),
+export const batchOut: HeaderRow = {
+  label: '出库方式',
+  field: 'batchOut',
+  value: page => page.batches?.choiceText,
   shown: page => page.settingForm.settingBatchOut === 'XZ',
-})
+  async pick(page) {
+    const option = await open(SelectCustomer, { title: '出库方式', valueList: batchList })
+    return option && { header: page.batches?.chosen(String(option.value)) }
+  },
+}
 
 export interface SupplierTerms {
   /** Which of his price bases counts: the one for goods taken in, or for goods returned. */

@@ -3,18 +3,16 @@ import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
-import type { MenuEntry } from './document-edit'
-import { OutgoingEdit } from './outgoing-edit'
+import { DocumentEditMixin, type MenuEntry } from './document-edit'
 import type { Happening } from './voucher-protocol'
 
 /**
  * The editor of a document with one supplier. It starts goods from his prices, asks about those that he does not supply,
  * and can fetch all that he does.
  */
-export abstract class SupplierDocumentEdit extends OutgoingEdit {
+export abstract class SupplierDocumentEdit extends DocumentEditMixin {
   /** What the fetch of all the supplier's goods says without a supplier or a warehouse. */
   abstract readonly fetchHint: string
-  override readonly overBatch: string = ''
 
   /** What prices start from, once chosen on this screen, outlives the reload that follows a save. */
   override async init(happening?: Happening): Promise<boolean> {

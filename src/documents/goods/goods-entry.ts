@@ -1,16 +1,16 @@
 import { watch } from 'vue'
 import { $http, type Parameters, reading } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
-import type { GoodsLine, LineOperation, LocationSide, Place } from '@/common/voucher'
+import type { GoodsLine, GoodsPlace, LineOperation, LocationSide } from '@/common/voucher'
 import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
 import { ask, dialogs, open } from '@/platform/dialogs'
 import { moved, overlay, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { lineAmount, runningSum, type Tone } from '@/rules/amounts'
-import type { LinePrefix } from '@/rules/batches'
 import { bestMatch } from '@/rules/best-match'
 import { hasMovingLocations, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
+import type { Batches } from './batches'
 import ControlGood from './ControlGood.vue'
 import { confirmLocation } from './confirm-location'
 import type { LinePopup } from './line-popup'
@@ -35,27 +35,17 @@ export abstract class GoodsEntry extends VoucherProtocol {
   // ---- where the goods lie ----
 
   /** The warehouse that a line's goods lie in, or are taken from; without a line, the document's own. */
-  placeOf(_line?: GoodsLine): Place {
+  placeOf(_line?: GoodsLine): GoodsPlace {
     return this.form
   }
 
-  /** Before the names under which a line keeps its location and batch there: "centre" stands for `centreBatchNo`. */
-  readonly linePrefix: LinePrefix = ''
-
-  /** Whether a line has to name the batch that it takes from. */
-  checkBatch(_line?: GoodsLine): boolean {
-    return false
-  }
-
-  /** The organisation and warehouse whose batches are offered for a line. */
-  batchScope(line: GoodsLine): { merchantId?: string; warehouseId?: string } {
-    return { merchantId: this.form.merchantId, warehouseId: this.placeOf(line).warehouseId }
-  }
+  /** The batches of that warehouse, where lines name one. */
+  readonly batches: Batches | undefined = undefined
 
   /** All warehouses that a line lies in, and the names under which it keeps its location in each. */
   protected sides(line?: GoodsLine): LocationSide[] {
-    const { warehouseId, locationManage } = this.placeOf(line)
-    return [{ label: '', title: this.linePrefix, warehouseId, locationManage }]
+    const { side = '', warehouseId, locationManage } = this.placeOf(line)
+    return [{ label: '', title: side, warehouseId, locationManage }]
   }
   /** Those in which the line must name its location. */
   locationSides(line?: GoodsLine): LocationSide[] {
@@ -302,7 +292,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** How many lines of notes each line's card has room for. */
   get noteLines(): number {
-    return this.locationSides().length > 0 ? 1 : 0
+    return (this.locationSides().length > 0 ? 1 : 0) + (this.batches?.tells() ? 1 : 0)
   }
   /** The height of a line's card, in design units. */
   get rowHeight(): number {
@@ -339,11 +329,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
       label: label || '库位',
       text: line[locationField(title, 'locationName')] || '--',
     }))
-    if (notes.length === 0) return []
-    if (this.showsDate && toNumber(line.qualityPeriod) > 0) {
+    if (notes.length > 0 && this.showsDate && toNumber(line.qualityPeriod) > 0) {
       notes.push({ label: '生产日期', text: line.productTime || '--' })
     }
-    return [notes]
+    return [notes, this.batches?.tells(line) ? this.batches.notes(line) : []].filter(row => row.length > 0)
   }
   /** Marks a line by how far its source document's quantity has been met. */
   lineTone(_line: GoodsLine): Tone | '' {

@@ -6,6 +6,7 @@ import { type GoodsLine, keyOf, type LineOperation, type VoucherSettings } from 
 import { toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { isMissing, isSet } from '@/rules/amounts'
+import type { Batches } from './batches'
 
 export type LineField = keyof GoodsLine
 
@@ -72,6 +73,8 @@ export interface PopupChoice {
 /** What a popup needs of the screen whose lines it edits. */
 export interface LineOwner {
   settingForm: VoucherSettings
+  /** The batches that a line is taken from. */
+  readonly batches?: Batches
   /** Takes a finished line; false leaves the popup open with what was typed. */
   confirmEdit(line: GoodsLine, index: number): Promise<boolean>
   /** The kind of a line's price. */
@@ -215,7 +218,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
 
   /** What keeps the popup from ending. */
   protected refusal(): string | undefined {
-    return this.mustDate && !this.goodMsg.productTime ? '请选择生产日期' : undefined
+    return this.mustDate && !this.goodMsg.productTime ? '请选择生产日期' : this.page.batches?.refuse(this.goodMsg)
   }
 
   private ending = false
@@ -245,7 +248,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   }
 
   choices(): PopupChoice[] {
-    return []
+    return this.page.batches?.choices(this.goodMsg, () => this.recompute('price')) ?? []
   }
 
   /** Opening price for a line that has none of its own. A saved price of 0 is one. */

@@ -1,10 +1,9 @@
 import { toNumber } from '@/common/number-format'
 import { agreePrice, agreeSmallUnits, amountOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
-import { type BatchOwner, BatchPopup } from './batch-popup'
-import type { LineField } from './line-popup'
+import { type LineField, type LineOwner, LinePopup } from './line-popup'
 
 /** The popup of a line that is bought, sold back or moved at a price: quantity, price and amount follow each other. */
-export abstract class PricedPopup<Page extends BatchOwner = BatchOwner> extends BatchPopup<Page> {
+export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends LinePopup<Page> {
   /** The field that holds the quantity in the goods' small unit, where the popup has one. */
   readonly smallUnit: 'adjustCount' | 'totalCount' | undefined = undefined
   /** Whether an amount and a price can give the missing quantity. */

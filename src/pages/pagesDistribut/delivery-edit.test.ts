@@ -40,7 +40,7 @@ test('another centre takes store, warehouses, goods and requests along; its ware
   const page = await ordered(await request())
   const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }
   await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse)])
-  expect([page.checkBatch(), page.locationSides().length]).toEqual([true, 1])
+  expect([page.batches?.has(), page.locationSides().length]).toEqual([true, 1])
   expect((await desk.requests('getSummaryGoods')).at(-1)?.query.centreWarehouseId).toBe('1014')
   page.editGood(0, { ...page.tableData[0], count: '2' })
   await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse), say(false)])

@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { type Parameters, reading } from '@/common/http'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
-import type { Change, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   attachments,
   centre,
@@ -16,7 +16,6 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { OutgoingEdit } from '@/documents/editor/outgoing-edit'
 import { read, sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
@@ -47,12 +46,10 @@ interface Requests {
 }
 
 /** The editor of goods that go between a centre and a store because the store has asked for it. */
-export abstract class DeliveryEdit extends OutgoingEdit {
+export abstract class DeliveryEdit extends DocumentEditMixin {
   abstract readonly requests: Requests
   override readonly titleList = ['商品信息/配送数量', '配送单价', '金额小计'] as const
   override readonly viewLabel = '单据明细'
-  override readonly overBatch = '退货量不能大于批次库存量'
-  override readonly overBatchOnlyPerishable = false
   protected override get noLines() {
     return '请添加单据明细！'
   }
@@ -241,7 +238,6 @@ const centreWarehouse: HeaderRow = {
 export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> extends PricedPopup<Page> {
   readonly title = '设定配送数量'
   override readonly tapReplaces = true
-  override readonly batchPrice = true
   override readonly agrees = false
 
   /** "配送" or "退货" */

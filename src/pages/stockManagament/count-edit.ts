@@ -1,18 +1,15 @@
 import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
-import { batchNotes } from '@/documents/editor/outgoing-edit'
-import { BatchPopup } from '@/documents/goods/batch-popup'
+import { Batches } from '@/documents/goods/batches'
 import type { Note } from '@/documents/goods/goods-entry'
-import { quantity } from '@/documents/goods/line-popup'
+import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { smallUnits } from '@/rules/amounts'
 
 /** How much of a goods was counted. Nothing else is asked for: what is on the shelf may have neither date nor batch. */
-class CountLine extends BatchPopup {
+class CountLine extends LinePopup {
   readonly title = '设定盘点数量'
   override readonly needsDate = true
-  override readonly mustBatch = false
-  override readonly batchPrice = true
 
   override get mustDate() {
     return false
@@ -28,16 +25,26 @@ class CountLine extends BatchPopup {
   }
 }
 
+/** Batches that a count can name, and needn't. */
+class CountedBatches extends Batches {
+  protected override readonly must = false
+
+  override has(line?: GoodsLine): boolean {
+    return Boolean(this.holder.placeOf(line).hasBatch && this.holder.settingForm.batchOut)
+  }
+  /** One that was named before is told in any case. */
+  override tells(line?: GoodsLine): boolean {
+    return Boolean(this.holder.form.hasBatch && (!line || line.batchNo))
+  }
+}
+
 /** The editor of a stock count. The server compares the counts with its books. */
 export abstract class CountEdit extends DocumentEditMixin {
   override readonly titleList = ['商品/盘点数量', '', ''] as const
   override readonly searches = true
   override readonly showsDate = true
 
-  /** Whether a batch can be named: a count needs none. */
-  override checkBatch(line?: GoodsLine): boolean {
-    return Boolean(this.placeOf(line).hasBatch && this.settingForm.batchOut)
-  }
+  override readonly batches = new CountedBatches(this)
 
   protected override lookup(code: string) {
     return { code, 'page.pn': 1, type: this.voucherType, ...this.lookupScope() }
@@ -52,12 +59,5 @@ export abstract class CountEdit extends DocumentEditMixin {
   }
   override get totals(): Note[] {
     return [{ label: '数量', text: countFormat(this.totalCount) }]
-  }
-  override get noteLines(): number {
-    return super.noteLines + (this.form.hasBatch ? 1 : 0)
-  }
-  override lineNotes(line: GoodsLine): Note[][] {
-    const notes = super.lineNotes(line)
-    return this.form.hasBatch && line.batchNo ? [...notes, batchNotes(line)] : notes
   }
 }

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { userInfo } from '@/common/session'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
-import type { BatchPopup } from '@/documents/goods/batch-popup'
 import ControlGood from '@/documents/goods/ControlGood.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -36,7 +36,7 @@ const pick = (page: DocumentEditMixin, label: string) =>
 
 /** The popup on top, and what it was opened with. */
 async function popup() {
-  const { popup } = (await shown(ControlGood)).props as unknown as { popup: BatchPopup }
+  const { popup } = (await shown(ControlGood)).props as unknown as { popup: LinePopup }
   return popup
 }
 
@@ -68,7 +68,7 @@ test('quick count: a goods picked again opens its line without a question', asyn
 
 test('a count leaves the price alone; a chosen batch brings its cost and date', async () => {
   const page = await filled('fastCheck', [biscuit], { warehouseId: '1113', hasBatch: true })
-  const line = page.control({ item: biscuit, type: 'edit', index: 0 }) as BatchPopup
+  const line = page.control({ item: biscuit, type: 'edit', index: 0 })
   line.start()
   await typeInto(line, 'count', '1.5')
   expect(line.figures.map(({ key, show }) => show(line.goodMsg[key]))).toEqual(['1.500', '18.000'])
@@ -77,7 +77,7 @@ test('a count leaves the price alone; a chosen batch brings its cost and date', 
   expect(page.tableData[0]).not.toHaveProperty('amount')
 
   const batch = { id: '7', batchNo: 'PC7', count: 12.5, price: 2.4, productTime: '2026-12-01' }
-  await Promise.all([line.pickBatch(), answer(SelectBatch, batch)])
+  await Promise.all([line.choices().at(-1)?.pick?.(), answer(SelectBatch, batch)])
   expect([line.goodMsg, line.hasFixedDate]).toMatchObject([{ price: 2.4, productTime: '2026-12-01' }, true])
   page.settingForm.batchOut = false
   expect(line.choices()).toEqual([])

@@ -1,6 +1,6 @@
 import type { LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
-import { OutgoingEdit } from '@/documents/editor/outgoing-edit'
+import type { Batches } from '@/documents/goods/batches'
 import type { PricedPopup } from '@/documents/goods/priced-popup'
 import { StockInLine, StockOutLine } from './stock-line'
 import { stockChecks } from './stock-rows'
@@ -27,11 +27,12 @@ export abstract class StockInEdit extends DocumentEditMixin {
 }
 
 /** The editor of goods that leave a warehouse without being sold. */
-export abstract class StockOutEdit extends OutgoingEdit {
+export abstract class StockOutEdit extends DocumentEditMixin {
   override readonly titleList = stockHeads
   override readonly numbers = workedOut
   readonly nextChecks = stockChecks
   readonly countLabel: string = '数量'
+  abstract override readonly batches: Batches
 
   override get pickerType() {
     return ''

@@ -24,9 +24,6 @@ export class StockInLine extends StockLine {
 
 /** Goods that leave a warehouse, at what they or their batch have cost. */
 export class StockOutLine extends StockLine {
-  override readonly batchPrice = true
-  override readonly overBatch = `${this.countLabel}不能大于批次库存数量`
-
   fields() {
     return [quantity('count', this.countLabel), quantity('adjustCount', '小单位数量', false), price(false), amount()]
   }

@@ -28,7 +28,7 @@ const stockRows = (deed: string, place: readonly HeaderRow[]): readonly HeaderRo
 
 export const stockInRows = (deed: string, clearsLines?: Parameters<typeof warehouse>[1]) =>
   stockRows(deed, [warehouse(`${deed}仓库`, clearsLines)])
-export const stockOutRows = (deed: string) => stockRows(deed, [warehouse(`${deed}仓库`), batchOut()])
+export const stockOutRows = (deed: string) => stockRows(deed, [warehouse(`${deed}仓库`), batchOut])
 
 /** What the goods' entry needs of such a header. */
 export const stockChecks: readonly Check[] = [

@@ -3,6 +3,7 @@ import type { Action, GoodsLine, LineOperation, LocationSide, VoucherSaveBody } 
 import type { Check } from '@/documents/editor/document-edit'
 import { batchOut, untilNumbered, warehouse } from '@/documents/editor/header-rows'
 import { readWarehouse } from '@/documents/editor/source-documents'
+import { Batches } from '@/documents/goods/batches'
 import { amount } from '@/documents/goods/line-popup'
 import { ask } from '@/platform/dialogs'
 import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
@@ -19,9 +20,12 @@ const requests = {
 /** What a store sends back to its centre, out of the store's batches into the centre's locations. */
 export default class DistributionReturn extends DeliveryEdit {
   readonly requests = requests
+  override readonly batches = new Batches(this, {
+    limit: { popup: '退货数量不能大于批次库存数量', save: '退货量不能大于批次库存量' },
+  })
 
   readonly headerRows = [
-    ...untilNumbered(parties('退货', requestRow(requests), warehouse('退货仓库', 'another'), batchOut())),
+    ...untilNumbered(parties('退货', requestRow(requests), warehouse('退货仓库', 'another'), batchOut)),
     ...delivered,
   ]
 
@@ -75,7 +79,6 @@ export default class DistributionReturn extends DeliveryEdit {
 class ReturnLine extends DeliveryLine {
   readonly word = '退货'
   override readonly needsDate = true
-  override readonly overBatch = '退货数量不能大于批次库存数量'
 
   override fields() {
     return [

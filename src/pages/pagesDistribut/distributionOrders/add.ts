@@ -1,7 +1,8 @@
 import { amountFormat, countFormat } from '@/common/number-format'
-import type { GoodsLine, LineOperation, Place } from '@/common/voucher'
+import type { GoodsLine, GoodsPlace, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { batchOut, untilNumbered, warehouse } from '@/documents/editor/header-rows'
+import { Batches } from '@/documents/goods/batches'
 import { amount, quantity } from '@/documents/goods/line-popup'
 import { sum } from '@/rules/amounts'
 import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
@@ -18,9 +19,11 @@ const ASK = '切换要货仓库后会重新初始化单据，是否确认切换�
 /** What a centre sends to one of its stores, out of its own batches and locations. */
 export default class DistributionOrder extends DeliveryEdit {
   readonly requests = requests
-  override readonly linePrefix = 'centre'
-  override readonly batchOutField = 'centreBatchOut'
-  override readonly batchWayField = 'centreBatchOutWay'
+  override readonly batches = new Batches(this, {
+    choice: 'centreBatchOut',
+    way: 'centreBatchOutWay',
+    limit: { popup: '配送数量不能大于批次库存', save: '退货量不能大于批次库存量' },
+  })
 
   readonly headerRows = [
     ...untilNumbered(
@@ -28,7 +31,7 @@ export default class DistributionOrder extends DeliveryEdit {
         '要货',
         requestRow(requests),
         warehouse('要货仓库', 'another', ['warehouseId', 'warehouseName'], 'merchantId', { ask: ASK }),
-        batchOut('centreBatchOut'),
+        batchOut,
       ),
     ),
     ...delivered,
@@ -44,13 +47,16 @@ export default class DistributionOrder extends DeliveryEdit {
   ]
 
   /** The goods leave the centre: its warehouse, batches and locations count. */
-  override placeOf(): Place {
-    const { centreWarehouseId: warehouseId, centreLocationManage: locationManage, ...form } = this.form
-    const { centreHasBatch: hasBatch = form.hasBatch, centreWarehouseBatchOutWay: warehouseBatchOutWay } = form
-    return { warehouseId, locationManage, hasBatch, warehouseBatchOutWay }
-  }
-  override batchScope() {
-    return { merchantId: this.form.centreId, warehouseId: this.form.centreWarehouseId }
+  override placeOf(): GoodsPlace {
+    const { form } = this
+    return {
+      side: 'centre',
+      merchantId: form.centreId,
+      warehouseId: form.centreWarehouseId,
+      locationManage: form.centreLocationManage,
+      hasBatch: form.centreHasBatch ?? form.hasBatch,
+      warehouseBatchOutWay: form.centreWarehouseBatchOutWay,
+    }
   }
 
   protected override refuseLine(line: GoodsLine) {
@@ -72,7 +78,6 @@ export default class DistributionOrder extends DeliveryEdit {
 
 class DistributionLine extends DeliveryLine {
   readonly word = '配送'
-  override readonly overBatch = '配送数量不能大于批次库存'
 
   override fields() {
     return [

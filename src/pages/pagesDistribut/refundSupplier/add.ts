@@ -15,6 +15,7 @@ import {
 } from '@/documents/editor/header-rows'
 import { sources } from '@/documents/editor/source-documents'
 import { fromReceipt } from '@/documents/editor/supplier-sources'
+import { Batches } from '@/documents/goods/batches'
 import { quantity } from '@/documents/goods/line-popup'
 import { field } from '@/lists/card-rows'
 import { fromSmallUnits } from '@/rules/amounts'
@@ -51,8 +52,9 @@ export default class RefundSupplier extends SuppliedEdit {
   override readonly viewLabel = '单据明细'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
   override readonly zeroTitle = '退货'
-  override readonly overBatch = '退货数量不能大于批次库存量'
-  override readonly overBatchOnlyPerishable = false
+  override readonly batches = new Batches(this, {
+    limit: { popup: '退货数量不能大于批次库存!', save: '退货数量不能大于批次库存量' },
+  })
   override readonly sourceFields = ['storeInVoucherId', 'storeInVoucherNo'] as const
 
   readonly headerRows = [
@@ -65,7 +67,7 @@ export default class RefundSupplier extends SuppliedEdit {
     }),
     organisation('退货机构', { ask: '切换组织机构后会重新初始化单据，是否确认切换？' }, storeOf('退货机构')),
     warehouse('退货仓库'),
-    batchOut(),
+    batchOut,
     date('退货日期', 'orderTime', true),
     date('结算日期', 'paymentTime', true),
     handler(),
@@ -103,8 +105,6 @@ export default class RefundSupplier extends SuppliedEdit {
 class RefundSupplierLine extends SuppliedLine {
   readonly title = '设定退货商品'
   override readonly tapReplaces = true
-  override readonly batchPrice = true
-  override readonly overBatch = '退货数量不能大于批次库存!'
 
   fields() {
     const inUnits = (stock: unknown) => countFormat(fromSmallUnits(stock, this.goodMsg.ratio) ?? stock)

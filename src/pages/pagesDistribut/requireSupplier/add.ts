@@ -78,7 +78,6 @@ export default class RequireSupplier extends SuppliedEdit {
   ]
 
   protected override initFormTable() {
-    super.initFormTable()
     const { orderInfos, storeInVoucherId: id, storeInVoucherNo: no = '' } = this.form
     if (id && sourcesIn(orderInfos).length === 0) this.form.orderInfos = sourcesText([{ id, no }])
   }

@@ -16,6 +16,7 @@ import {
 } from '@/documents/editor/header-rows'
 import { askPurchasePrice } from '@/documents/editor/price-question'
 import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
+import { Batches } from '@/documents/goods/batches'
 import { orderedTone, sum } from '@/rules/amounts'
 import { HighReturnLowAdvanceLine } from './controlGood'
 
@@ -24,7 +25,9 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   override readonly searches = true
   override readonly titleList = ['商品/数量', '单价/金额小计(退货)', '单价/金额小计(入库)'] as const
   override readonly zeroTitle = '退货'
-  override readonly overBatch = '退货量不能大于批次库存量'
+  override readonly batches = new Batches(this, {
+    limit: { popup: '退货数量不能大于批次库存数量', save: '退货量不能大于批次库存量', perishable: true },
+  })
   readonly lockSetting = 'storeinLockSupplierGoods'
   override readonly asksNoArrival = false
   override readonly findsOwnOnly = true
@@ -37,7 +40,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
     supplier(),
     organisation('组织机构'),
     warehouse('目标仓库'),
-    { ...batchOut(), enabled: () => Boolean(this.form.merchantId) },
+    { ...batchOut, enabled: () => Boolean(this.form.merchantId) },
     priceSetting('采购单价'),
     date('单据日期'),
     handler(),

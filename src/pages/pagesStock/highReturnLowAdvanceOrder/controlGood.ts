@@ -15,8 +15,6 @@ export class HighReturnLowAdvanceLine extends PricedPopup {
   readonly title = '设定退货数量'
   override readonly smallUnit = 'totalCount'
   override readonly needsDate = true
-  override readonly batchPrice = true
-  override readonly overBatch = '退货数量不能大于批次库存数量'
 
   fields() {
     const { updatePrice, updateAmount } = this.page.settingForm

@@ -10,7 +10,6 @@ export default class StockBookingOrder extends PurchaseOrder {
   readonly headerRows = [...orderedFrom(), date('订货日期'), date('有效日期', 'validityTime'), remark, attachments]
 
   protected override initFormTable() {
-    super.initFormTable()
     if (!this.selectId) this.form.validityTime = new DateHelper().add(7, 'days').format()
   }
 

@@ -13,6 +13,7 @@ import {
   warehouse,
 } from '@/documents/editor/header-rows'
 import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
+import { Batches } from '@/documents/goods/batches'
 import { mergeLines, sameStock } from '@/rules/merging'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { StockOutOrderLine } from './controlGood'
@@ -24,8 +25,9 @@ export default class StockOutOrder extends PurchaseEdit {
   override readonly viewLabel = '单据明细'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
   override readonly zeroTitle = '退货'
-  override readonly overBatch = '退货数量不能大于批次库存量'
-  override readonly overBatchOnlyPerishable = false
+  override readonly batches = new Batches(this, {
+    limit: { popup: '退货数量不能大于批次库存数量', save: '退货数量不能大于批次库存量' },
+  })
   readonly lockSetting = 'storeoutLockSupplierGoods'
   readonly source = 4
   readonly fetchHint = '请选择供应商和退货仓库后操作'
@@ -36,7 +38,7 @@ export default class StockOutOrder extends PurchaseEdit {
     stockIn,
     organisation('退货机构', { ask: '切换组织机构后会重新初始化单据，是否确认切换？' }),
     warehouse('退货仓库'),
-    batchOut(),
+    batchOut,
     supplier({
       basis: 'storeOutPrice',
       ask: '切换供应商会清空单据明细，是否确认切换？',

@@ -4,8 +4,6 @@ import { amount, price, quantity } from '@/documents/goods/line-popup'
 export class StockOutOrderLine extends PurchaseLine {
   readonly title = '设定退货商品'
   override readonly tapReplaces = true
-  override readonly batchPrice = true
-  override readonly overBatch = '退货数量不能大于批次库存数量'
 
   fields() {
     const { storeOutOrderUpdatePrice, storeOutOrderUpdateAmount } = this.page.settingForm

@@ -1,5 +1,6 @@
 import type { Check } from '@/documents/editor/document-edit'
 import { askPurchasePrice } from '@/documents/editor/price-question'
+import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
 import { stockOutRows } from '@/pages/stockManagament/stock-rows'
 
@@ -7,7 +8,9 @@ import { stockOutRows } from '@/pages/stockManagament/stock-rows'
 export default class Breakage extends StockOutEdit {
   override readonly countLabel = '报损数量'
   override readonly zeroTitle = '报损'
-  readonly overBatch = '报损货量不能大于批次库存量'
+  readonly batches = new Batches(this, {
+    limit: { popup: '报损数量不能大于批次库存数量', save: '报损货量不能大于批次库存量', perishable: true },
+  })
   readonly headerRows = stockOutRows('报损')
 
   readonly saveChecks: readonly Check[] = [

@@ -1,13 +1,15 @@
 import type { GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
+import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
 import { stockOutRows } from '@/pages/stockManagament/stock-rows'
 
 /** Goods taken out of a warehouse for any reason that has no document of its own. */
 export default class OtherOut extends StockOutEdit {
   override readonly countLabel = '出库数量'
-  readonly overBatch = '退出库量不能大于批次库存量'
-  override readonly overBatchOnlyPerishable = false
+  readonly batches = new Batches(this, {
+    limit: { popup: '出库数量不能大于批次库存数量', save: '退出库量不能大于批次库存量' },
+  })
   readonly headerRows = stockOutRows('出库')
 
   readonly saveChecks: readonly Check[] = [

@@ -112,7 +112,7 @@ test('a material whose warehouse cannot be read is not entered', async () => {
   await desk.order('on', { path: 'base/warehouses', reply: { status: 500, message: '服务器繁忙' } })
   await page.toControl({ item: elsewhere, type: 'add', index: -1 })
   expect([overlay.toast, dialogs.length]).toEqual(['服务器繁忙', 0])
-  expect((await tap(page, elsewhere, -1)).hasBatch).toBe(true)
+  expect((await tap(page, elsewhere, -1)).choices()).toHaveLength(3)
 })
 
 test('the finished quantity is asked for first; materials of which nothing is taken are dropped', async () => {

@@ -1,7 +1,7 @@
 import { reading } from '@/common/http'
 import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   batchOut,
   date,
@@ -13,9 +13,9 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { OutgoingEdit } from '@/documents/editor/outgoing-edit'
 import { readWarehouse } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
+import { Batches } from '@/documents/goods/batches'
 import { workedOut } from '@/pages/stockManagament/stock-edit'
 import { open } from '@/platform/dialogs'
 import { hasMovingLocations } from '@/rules/locations'
@@ -51,11 +51,13 @@ const location: HeaderRow = {
 }
 
 /** A goods made out of others, each of which is taken from a warehouse of its own. */
-export default class GoodsProcess extends OutgoingEdit {
+export default class GoodsProcess extends DocumentEditMixin {
   override readonly searches = 'ordered'
   override readonly zeroTitle = '扣除'
   override readonly numbers = workedOut
-  readonly overBatch = '扣除数量不能大于批次库存量'
+  override readonly batches = new Batches(this, {
+    limit: { popup: '扣除数量不能大于批次库存数量', save: '扣除数量不能大于批次库存量', perishable: true },
+  })
   override readonly titleList = ['商品/仓库', '扣除数量', '库存数量'] as const
   override readonly searchForm = {
     goodsType: 'NORMAL,WEIGH,NUMBER',
@@ -68,7 +70,7 @@ export default class GoodsProcess extends OutgoingEdit {
     ...untilNumbered([
       organisation('组织机构', { clears: placeFields, always: placeFields }),
       warehouse('成品仓库', 'always', placeFields),
-      batchOut(),
+      batchOut,
       finishedGoods,
       { label: '成品数量', field: 'goodsCount', type: 'num', must: true },
       handler(),
@@ -120,7 +122,7 @@ export default class GoodsProcess extends OutgoingEdit {
     return loaded
   }
 
-  override takeUp(...kept: Parameters<OutgoingEdit['takeUp']>) {
+  override takeUp(...kept: Parameters<DocumentEditMixin['takeUp']>) {
     super.takeUp(...kept)
     void this.readPlaces(this.tableData)
   }

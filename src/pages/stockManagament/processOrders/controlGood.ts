@@ -10,8 +10,6 @@ import type GoodsProcess from './add'
 
 export class MaterialLine extends PricedPopup<GoodsProcess> {
   readonly title = '设置库存信息'
-  override readonly overBatch = '扣除数量不能大于批次库存数量'
-  override readonly batchPrice = true
   override readonly smallUnit = 'totalCount'
 
   fields() {

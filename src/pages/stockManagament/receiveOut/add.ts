@@ -1,5 +1,6 @@
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
+import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
 import { stockOutRows } from '@/pages/stockManagament/stock-rows'
 import { RequisitionLine } from './controlGood'
@@ -7,7 +8,9 @@ import { RequisitionLine } from './controlGood'
 /** Goods that the staff draw for the house's own use. */
 export default class Requisition extends StockOutEdit {
   override readonly countLabel = '领用数量'
-  readonly overBatch = '领用量不能大于批次库存量'
+  readonly batches = new Batches(this, {
+    limit: { popup: '领用数量不能大于批次库存数量', save: '领用量不能大于批次库存量', perishable: true },
+  })
   readonly headerRows = stockOutRows('领用')
 
   readonly saveChecks: readonly Check[] = [

@@ -49,7 +49,7 @@ test('goods are moved to another warehouse; each new one clears the lines after 
     say(true),
   ])
   expect(page.form).toMatchObject({ transferOutId: '1113', hasBatch: true, transferInId: '1112', orderId: '' })
-  expect([page.tableData.length, page.checkBatch()]).toEqual([0, true])
+  expect([page.tableData.length, page.batches.has()]).toEqual([0, true])
 
   await Promise.all([pick(page, '调拨机构'), answer(SelectMerchant, { id: '111', name: '人民路店' })])
   expect(page.form).toMatchObject({ merchantId: '111', transferOutId: '', transferInId: '', purchaseId: '3001' })

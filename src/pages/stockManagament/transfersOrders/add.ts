@@ -13,6 +13,7 @@ import {
   remark,
   warehouse,
 } from '@/documents/editor/header-rows'
+import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
 import { toast } from '@/platform/overlay'
 import { orderedTone } from '@/rules/amounts'
@@ -42,8 +43,11 @@ function side(label: string, fields: Fields, other: keyof VoucherHeader): Header
 export default class Transfer extends StockOutEdit {
   override readonly searches = true
   override readonly zeroTitle = '调拨'
-  readonly overBatch = '调拨量不能大于批次库存量'
-  override readonly batchOutField = 'outBatchOut'
+  readonly batches = new Batches(this, {
+    choice: 'outBatchOut',
+    limit: { popup: '调拨数量不能大于批次库存数量', save: '调拨量不能大于批次库存量', perishable: true },
+    keepsPrice: true,
+  })
   override readonly sourceFields = ['orderId', 'orderName'] as const
 
   readonly headerRows = [
@@ -52,7 +56,7 @@ export default class Transfer extends StockOutEdit {
       always: [...outFields, ...inFields],
     }),
     side('调出仓库', outFields, 'transferInId'),
-    batchOut('outBatchOut'),
+    batchOut,
     side('调入仓库', inFields, 'transferOutId'),
     handler(),
     date('调拨日期', 'orderTime', true),

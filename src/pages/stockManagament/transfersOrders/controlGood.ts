@@ -6,7 +6,6 @@ import { smallUnits } from '@/rules/amounts'
 export class TransferLine extends PricedPopup {
   readonly title = '设定调拨信息'
   override readonly needsDate = true
-  override readonly overBatch = '调拨数量不能大于批次库存数量'
 
   fields() {
     const { count, ratio } = this.goodMsg

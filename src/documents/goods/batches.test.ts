@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine, GoodsPlace, VoucherHeader } from '@/common/voucher'
+import { SelectBatch } from '@/select-model'
+import { answer } from '@/testing/desk'
+import { Batches } from './batches'
+
+const cold: GoodsPlace = { warehouseId: '1113', hasBatch: true, warehouseBatchOutWay: 'BO' }
+const holder = (setting?: string, form: VoucherHeader = {}, place: GoodsPlace = cold) => ({
+  form,
+  settingForm: { settingBatchOut: setting },
+  placeOf: () => place,
+})
+
+test.each([
+  ['BO', '', '', true, { batchOut: 'BO', batchOutWay: 'BO' }],
+  ['CK', '', 'BO', true, { batchOut: 'CK', batchOutWay: 'BO' }],
+  ['CK', 'BO', 'XJXC', false, { batchOut: 'CK', batchOutWay: 'XJXC' }],
+  ['XZ', 'BO', '', true, { batchOut: 'BO', batchOutText: '按指定批次自由选择', batchOutWay: 'BO' }],
+  ['XZ', 'CK', 'BO', true, { batchOut: 'CK', batchOutWay: 'BO' }],
+  ['XZ', '', '', false, { batchOut: 'CK', batchOutText: '按仓库配置', batchOutWay: '' }],
+  [undefined, 'BO', 'BO', false, {}],
+])('setting %s, document %s, warehouse %s: %s', (setting, batchOut, warehouseBatchOutWay, needed, sent) => {
+  const batches = new Batches(holder(setting, { batchOut }, { ...cold, warehouseBatchOutWay }))
+  expect([batches.has(), batches.sent()]).toMatchObject([needed, sent])
+})
+
+test('the batches are those of the side that the goods leave, and stand under its names', async () => {
+  const centre: GoodsPlace = { ...cold, side: 'centre', merchantId: '101' }
+  const batches = new Batches(holder('XZ', { merchantId: '111', centreBatchOut: 'BO' }, centre), {
+    choice: 'centreBatchOut',
+    limit: { popup: '多了', save: '多了' },
+  })
+  const line: GoodsLine = { name: '饼干', goodsItemId: '1041', count: '5', price: 1 }
+  expect(batches.refuse(line)).toBe('请选择批次号')
+  const picked = batches
+    .choices(line, () => {})
+    .at(-1)
+    ?.pick?.()
+  const asked = await answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 4, price: 2.4 })
+  await picked
+  expect(asked).toMatchObject({ merchantId: '101', warehouseId: '1113' })
+  expect(line).toMatchObject({ centreBatchNo: 'PC7', price: 2.4 })
+  expect([line.batchNo, batches.refuse(line), batches.refuseSave(line)]).toEqual([undefined, '多了', '商品[饼干],多了'])
+})
+
+test('goods that come in again name their batch; its stock is no limit', () => {
+  const batches = new Batches(holder('BO'))
+  const line = { batchNo: 'PC7', batchStockCount: 1, count: 5 }
+  expect([batches.refuse({}), batches.refuse(line), batches.refuseSave(line)]).toEqual([
+    '请选择批次号',
+    undefined,
+    undefined,
+  ])
+})
