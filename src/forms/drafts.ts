@@ -31,9 +31,11 @@ export const currentOwner = (): string => {
   return [merchantId, id ?? username].join('/')
 }
 
-/** What the signed-in user has not saved in an editor, the last first. */
-export const draftsOf = (path: string): Draft[] =>
-  all().filter(draft => (draft.path === path || draft.path.startsWith(`${path}?`)) && draft.owner === currentOwner())
+/** What the signed-in user has not saved in one of these editors, the last first. */
+export const draftsOf = (...paths: readonly string[]): Draft[] =>
+  all().filter(
+    ({ path, owner }) => owner === currentOwner() && paths.some(of => path === of || path.startsWith(`${of}?`)),
+  )
 
 export function listDraft(draft: Draft): void {
   storage.setJson(KEY, [draft, ...all().filter(({ id }) => id !== draft.id)])

@@ -36,6 +36,12 @@ export const place = (label: string): CardRow => ({
   whole: true,
 })
 
+/** The centre that delivers, or takes back, with its warehouse. */
+export const centrePlace: CardRow = {
+  label: '配送中心',
+  text: row => `${row.centreName ?? ''}（${row.centreWarehouseName ?? ''}）`,
+}
+
 export const day = (label: string, key = 'orderTime'): CardRow => ({
   label,
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format() : ''),
@@ -65,6 +71,12 @@ const person = (label: string, who: 'operator' | 'check'): CardRow => ({
 })
 export const madeBy = person('制单', 'operator')
 export const checkedBy = person('审核', 'check')
+
+/** A row that says an enumerated field in words; one that the document lacks reads like `missing`. */
+export const words = (label: string, key: string, texts: Record<string, Word>, missing = ''): CardRow => ({
+  label,
+  words: row => [texts[keyOf(row[key]) || missing]],
+})
 
 /** How far a document has been checked against the supplier's statement, and how far it has been paid. */
 const reconciliation: Record<string, Word> = {

@@ -8,14 +8,23 @@ export type PageReply<Row> =
 /** "loadmore" when another page may be asked for, "nomore" after the last one, "failed" when a page can be tried again. */
 export type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
 
-/** Asks for a page, which the reply holds as a paged record or as its whole content. */
-export async function requestPage<Row>(path: string, query: Parameters): Promise<PageReply<Row>> {
-  const reply = await settled($http.get<PagedContent<Row> | Row[]>(path, query))
+type Page<Row> = Row[] | (PagedContent<Row> & { addition?: { sum?: Record<string, unknown> } | null })
+
+/**
+ * Asks for a page. The reply's content is a paged record or a plain list of rows; `pageIn` finds one that lies elsewhere in
+ * there: `({ records }: { records: Row[] }) => records`.
+ */
+export async function requestPage<Row, Content = Page<Row>>(
+  path: string,
+  query: Parameters,
+  pageIn: (content: Content) => Page<Row> | null | undefined = content => content as Page<Row>,
+): Promise<PageReply<Row>> {
+  const reply = await settled($http.get<Content>(path, query))
   if (!isDone(reply) && !isDone(reply, 200)) return { failure: reply?.message || '请求失败' }
-  const content = reply?.content
-  const page = Array.isArray(content) ? { content } : content
-  const sums = (page as { addition?: { sum?: Record<string, unknown> } } | undefined)?.addition?.sum
-  return { rows: Array.isArray(page?.content) ? page.content : [], total: page?.total, sums }
+  const found = reply?.content == null ? undefined : pageIn(reply.content)
+  const page = Array.isArray(found) ? { content: found } : found
+  const rows = Array.isArray(page?.content) ? page.content : []
+  return { rows, total: page?.total, sums: page && 'addition' in page ? page.addition?.sum : undefined }
 }
 
 /** The rows of a reply that may as well be missing. */

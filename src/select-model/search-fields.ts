@@ -74,6 +74,28 @@ export function warehouseField(
   }
 }
 
+/** Lists of what goes between a centre and its stores are searched by the centre first, then by a store that it serves. */
+export const centreField = organisationField('配送中心', { name: 'centre' }, { orgType: '2' })
+export const centreWarehouseField = warehouseField('配送仓库', { name: 'centreWarehouse' }, 'centreId')
+
+/** `any` offers the stores of every centre. */
+export const storeField = (label: string, any = false): SearchField => ({
+  ...organisationField(label, { folded: true, enabled: values => Boolean(values.centreId) }, ({ centreId }) => ({
+    orgType: '1',
+    centreId: any ? undefined : centreId,
+  })),
+  within: any ? undefined : 'centreId',
+})
+
+/** What deliveries between a centre and its stores are searched by; "要货" or "退货" names the store's part. */
+export const deliveryFields = (word: string): SearchField[] => [
+  documentNo(),
+  { ...centreField, key: 'centerName', folded: true },
+  centreWarehouseField,
+  storeField(`${word}门店`),
+  warehouseField(`${word}仓库`),
+]
+
 export const categoryField: SearchField = {
   key: 'categoryName',
   id: 'categoryId',

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { DateHelper, today } from '@/common/date-helper'
 import type { ResponseEnvelope } from '@/common/http'
+import type { DocumentRow } from '@/common/voucher'
+import { currentOwner, listDraft } from '@/forms/drafts'
 import { acceptance } from '@/lists/card-rows'
 import { currentScreen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -170,6 +172,22 @@ test('buttons follow the rights and the state; a row without a number was never 
   storage.setJson('permissions', ['otherIn:details'])
   expect(buttons('NOAUDIT')).toEqual(['查看'])
   expect(page.mayCreate).toBe(false)
+})
+
+test('a list names its right to create, what its totals add up, and its other editors', async () => {
+  const folder = '/pages/stockManagament/otherIn'
+  const draft = { documentId: '', no: '', at: '', unconfirmed: false, owner: currentOwner() }
+  for (const path of ['add', 'PMZ/add', 'other/add']) listDraft({ ...draft, id: path, path: `${folder}/${path}` })
+  storage.setJson('permissions', ['otherIn:create'])
+  const gifts = { ...countTotal(), of: (row: DocumentRow) => Number(row.count) + Number(row.giftCount) }
+  const page = await openList({ creates: 'add', editors: ['PMZ/add'], totals: [gifts] })
+  expect([page.mayCreate, page.drafts.map(({ id }) => id)]).toEqual([false, ['PMZ/add', 'add']])
+  page.list.rows = [
+    { id: '1', no: '1', count: 5, giftCount: 1 },
+    { id: '2', no: '2', count: 2, giftCount: 0 },
+  ]
+  page.list.sums = { count: 999 }
+  expect(page.totals[1]?.text).toBe('8.000')
 })
 
 test('an order can be taken up until the end of its last day', () => {

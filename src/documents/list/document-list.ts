@@ -1,6 +1,6 @@
 import type { Component } from 'vue'
 import { Behaviour } from '@/common/behaviour'
-import { $http, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
+import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, sending, settled } from '@/common/http'
 import { amountFormat, countFormat, toNumber } from '@/common/number-format'
 import { hasPermission, type PriceKind } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
@@ -12,7 +12,7 @@ import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
 import { back, functionOf, push, type Screen } from '@/platform/navigation'
-import { masked, toast } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import { sum } from '@/rules/amounts'
 import { optionField } from '@/select-model/search-fields'
 
@@ -29,10 +29,14 @@ export const inReview: ListState = { value: 'REVIEW', text: '审核中', tone: '
 export const voided: ListState = { value: 'ZUOFEI', text: '已作废', tone: 'danger' }
 const usualStates = [noAudit, audited, inReview, voided]
 
-/** A figure beside the list: the sum of one field, over the whole selection if the server says so, else over the rows loaded so far. */
+/**
+ * A figure beside the list: the sum of one field, over the whole selection if the server says so, else over the rows loaded
+ * so far. What is computed `of` each row is summed over those.
+ */
 export interface Total {
   label: string
   key: string
+  of?: (row: DocumentRow) => unknown
   show: (value: unknown, kind: PriceKind | null) => string
 }
 
@@ -107,12 +111,12 @@ export interface ListKind extends Family {
   preset?: number
   /** How the function's permissions begin, where that isn't its folder's name. */
   permissions?: string
-  /** Documents are not made here. */
-  noCreate?: boolean
+  /** The permission's action that lets a user make new ones, where that isn't "create"; null where none are made here. */
+  creates?: string | null
   /** The editor's address, where that isn't "add" beside the list. */
   editor?: string
-  /** Another editor beside the list, whose unsaved work is offered here too. */
-  secondEditor?: string
+  /** Other editors beside the list, whose unsaved work is offered here too. */
+  editors?: readonly string[]
 
   /** Sent with every page, whatever the user searches for. */
   filters?: Parameters
@@ -205,7 +209,8 @@ export class DocumentListMixin extends Behaviour {
   }
 
   get mayCreate(): boolean {
-    return !this.kind.noCreate && this.hasPermission('create')
+    const { creates = 'create' } = this.kind
+    return creates !== null && this.hasPermission(creates)
   }
 
   /** A row without a number was never audited, whatever it says. */
@@ -223,10 +228,11 @@ export class DocumentListMixin extends Behaviour {
   get totals(): { label: string; text: string }[] {
     const { rows, sums, total: all } = this.list
     const { totals = [countTotal(), amountTotal()], priceKind, counter = '单据条数', countsAll } = this.kind
-    const total = (key: string) => (sums ? sums[key] : sum(rows, row => toNumber(row[key])))
+    const value = ({ key, of }: Total) =>
+      sums && !of ? sums[key] : sum(rows, row => toNumber(of ? of(row) : row[key]))
     return [
       ...(counter ? [{ label: counter, text: String(countsAll ? all : rows.length) }] : []),
-      ...totals.map(({ label, key, show }) => ({ label, text: show(total(key), priceKind) })),
+      ...totals.map(total => ({ label: total.label, text: total.show(value(total), priceKind) })),
     ]
   }
 
@@ -250,8 +256,8 @@ export class DocumentListMixin extends Behaviour {
   drafts: readonly Draft[] = []
 
   private getDrafts(): Draft[] {
-    const { secondEditor } = this.kind
-    return [...draftsOf(this.editor), ...(secondEditor ? draftsOf(this.beside(secondEditor)) : [])]
+    const others = this.kind.editors?.map(path => this.beside(path)) ?? []
+    return draftsOf(this.editor, ...others)
   }
 
   resumeDraft({ id, documentId, path }: Draft): void {
@@ -289,13 +295,13 @@ export class DocumentListMixin extends Behaviour {
   }
 
   /** Asks the user, has the server change something, and says what became of it. */
-  protected async confirmAndSend(question: string, change: Change): Promise<void> {
+  async confirmAndSend(question: string, change: Change): Promise<void> {
     const { request, danger, done = ({ message }) => toast(message), failed = '操作失败' } = change
     if (!(await ask(question, { danger }))) return
-    const reply = await masked('加载中', () => settled(request()))
-    const refused = reply?.status !== undefined && Number(reply.status) !== 2000
+    const reply = await sending('加载中', request)
+    const refused = isRefused(reply)
     if (refused) toast(reply?.message || failed)
-    else if (reply?.status !== undefined) done(reply)
+    else if (isDone(reply)) done(reply!)
     // without a word of the server's the list itself tells what has changed
     if (!refused) await this.list.reload(true)
   }

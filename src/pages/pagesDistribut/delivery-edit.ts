@@ -25,8 +25,7 @@ import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
 import { amountOf, isSet } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
-import { documentNo, warehouseField } from '@/select-model/search-fields'
-import { centreField, storeField } from './search'
+import { centreField, documentNo, storeField, warehouseField } from '@/select-model/search-fields'
 
 type Page = DocumentEditMixin
 

@@ -1,30 +1,12 @@
-import { keyOf } from '@/common/voucher'
 import { audited, noAudit, voided } from '@/documents/list/document-list'
-import type { CardRow, Word } from '@/lists/card-rows'
-import { documentNo, optionField, warehouseField } from '@/select-model/search-fields'
-import { centreField, storeField } from './search'
+import { words } from '@/lists/card-rows'
+import { deliveryFields, optionField } from '@/select-model/search-fields'
 
-export const centreWarehouseField = warehouseField('配送仓库', { name: 'centreWarehouse' }, 'centreId')
-
-/** What deliveries between a centre and its stores are searched by; "要货" or "退货" names the store's part. */
-export const deliveryFields = (word: string) => [
-  documentNo(),
-  { ...centreField, key: 'centerName', folded: true },
-  centreWarehouseField,
-  storeField(`${word}门店`),
-  warehouseField(`${word}仓库`),
+/** What deliveries and returns are searched by; "要货" or "退货" names the store's part. */
+export const searchedDeliveries = (word: string) => [
+  ...deliveryFields(word),
   optionField('单据状态', [noAudit, audited, voided], { placeholder: '请选择状态', folded: false }),
 ]
-
-export const centrePlace: CardRow = {
-  label: '配送中心',
-  text: row => `${row.centreName ?? ''}（${row.centreWarehouseName ?? ''}）`,
-}
-
-const words = (label: string, key: string, texts: Record<string, Word>, missing = ''): CardRow => ({
-  label,
-  words: row => [texts[keyOf(row[key]) || missing]],
-})
 
 /** How far a delivery has been checked against the centre's statement, and paid; and what the store has said of it. */
 export const reconciled = words(

@@ -1,7 +1,6 @@
 import { amountTotal, audited, countTotal, noAudit, voided } from '@/documents/list/document-list'
 import { countAndAmount, field, place } from '@/lists/card-rows'
-import { documentNo, optionField, warehouseField } from '@/select-model/search-fields'
-import { centreField, storeField } from './search'
+import { centreField, documentNo, optionField, storeField, warehouseField } from '@/select-model/search-fields'
 
 const platforms = [
   { text: '管理后台', value: 'PC' },

@@ -5,7 +5,7 @@ export default {
   title: '经营范围',
   heading: '机构经营范围',
   priceKind: null,
-  noCreate: true,
+  creates: null,
   fields: [documentNo()],
   states: [],
   buttons: [],

@@ -66,7 +66,7 @@ export default {
   counter: '新品数量',
   countsAll: true,
   totals: [],
-  secondEditor: 'goodsAdd',
+  editors: ['goodsAdd'],
   buttons: [
     { text: '查看', code: 'show', shown: inState('SUCCESS'), run: (page, row) => page.showMsg(row.id) },
     { text: '编辑', code: 'update', shown: inState('NO', 'FAIL'), run: (page, row) => page.addInventory(row.id) },

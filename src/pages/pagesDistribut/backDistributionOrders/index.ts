@@ -1,12 +1,12 @@
 import type { ListKind } from '@/documents/list/document-list'
-import { countAndAmount, place } from '@/lists/card-rows'
-import { centrePlace, deliveryFields, reconciled, settled } from '../delivery-list'
+import { centrePlace, countAndAmount, place } from '@/lists/card-rows'
+import { reconciled, searchedDeliveries, settled } from '../delivery-list'
 
 export default {
   title: '配退单',
   voucherType: 'SL_REFUND',
   priceKind: 'DELIVERY_PRICE',
-  fields: deliveryFields('退货'),
+  fields: searchedDeliveries('退货'),
   stateHint: null,
   rows: [centrePlace, place('退货门店'), countAndAmount(), reconciled, settled('已结清')],
 } satisfies ListKind

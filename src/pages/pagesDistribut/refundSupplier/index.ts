@@ -1,7 +1,6 @@
 import type { ListKind } from '@/documents/list/document-list'
 import { countAndAmount, day, paid, place, reconciled, supplier } from '@/lists/card-rows'
-import { documentNo, supplierField, warehouseField } from '@/select-model/search-fields'
-import { centreField, storeField } from '../search'
+import { centreField, documentNo, storeField, supplierField, warehouseField } from '@/select-model/search-fields'
 
 export default {
   title: '供配退货单',

@@ -2,10 +2,15 @@ import { amountFormat, countFormat } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { sourcesIn } from '@/documents/editor/source-documents'
 import { amountTotal, countTotal, type ListKind, viewButton } from '@/documents/list/document-list'
-import { place } from '@/lists/card-rows'
-import { optionField, warehouseField } from '@/select-model/search-fields'
-import { accepted, centrePlace, centreWarehouseField, reconciled, settled } from '../delivery-list'
-import { centreField, storeField } from '../search'
+import { centrePlace, place } from '@/lists/card-rows'
+import {
+  centreField,
+  centreWarehouseField,
+  optionField,
+  storeField,
+  warehouseField,
+} from '@/select-model/search-fields'
+import { accepted, reconciled, settled } from '../delivery-list'
 
 const states = [
   { text: '未验收', value: 'NO' },
@@ -18,7 +23,7 @@ export default {
   heading: '要货验收管理',
   voucherType: 'SL_DELIVERY',
   priceKind: 'DELIVERY_PRICE',
-  noCreate: true,
+  creates: null,
   filters: { state: 'AUDIT', type: 'REQUIRE' },
   fields: [
     { key: 'no', placeholder: '请输入配送编号' },

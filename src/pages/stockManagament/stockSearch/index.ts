@@ -16,7 +16,7 @@ export default {
       ...{ 'page.pn': page, 'page.size': size },
       ...{ supplierId, categoryId, warehouseId, keyword },
     }),
-  noCreate: true,
+  creates: null,
   fields: [
     { ...supplierField({ types: '' }), folded: false },
     { ...warehouseField('仓库'), enabled: undefined },

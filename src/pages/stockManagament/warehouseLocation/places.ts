@@ -15,7 +15,7 @@ export const placeList = {
   title: '库位',
   priceKind: null,
   hasOrder: false,
-  noCreate: true,
+  creates: null,
   waits: [],
   maskText: '查询中...',
   states: [],
