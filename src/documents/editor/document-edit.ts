@@ -308,10 +308,20 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (!this.maySubmit()) return
     this.submitLoading = true
     try {
-      await this.showAuditLog(this.compose())
+      const body = this.compose()
+      await this.showAuditLog(body, () => this.passesWhole(body))
     } finally {
       this.submitLoading = false
     }
+  }
+
+  /** Asks what an approval asks while the document is edited; but who only reads it leaves no line out. */
+  private async passesWhole(body: VoucherSaveBody): Promise<boolean> {
+    if (!(await this.confirmSave(body, 'AUDIT'))) return false
+    const tableData = this.zeroLines(body.details, 'AUDIT')
+    return (
+      tableData.length === 0 || Boolean(await open(GoodsNoCount, { tableData, title: this.zeroTitle, keeps: true }))
+    )
   }
 
   /** What a save sends. An audit sends nothing of the document, but may need a save first. */

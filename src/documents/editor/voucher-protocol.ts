@@ -359,10 +359,11 @@ export abstract class VoucherProtocol extends Behaviour {
     return this.isMultiAudit && this.isNextAudit && !this.isClosed(this.form) && this.form.state !== 'REJECT'
   }
 
-  /** The audit log; the user whose turn it is decides there. */
-  async showAuditLog(body: VoucherSaveBody): Promise<void> {
+  /** The audit log; the user whose turn it is decides there. What an approval needs first is asked once he has chosen it. */
+  async showAuditLog(body: VoucherSaveBody, mayPass = async () => true): Promise<void> {
     const decision = await open(AuditLogs, { auditLogs: this.auditLogs, hasAudit: this.isNextAudit })
-    if (decision) await this.sendForm('AUDIT', body, decision)
+    if (!decision || (decision.state !== 2 && !(await mayPass()))) return
+    await this.sendForm('AUDIT', body, decision)
   }
 
   // ---- tasks of the server ----

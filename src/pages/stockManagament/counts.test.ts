@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { userInfo } from '@/common/session'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
@@ -172,4 +174,31 @@ test('goods without a count are saved, but left out before an approval; the plan
 
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.state, page.tableData]).toMatchObject(['3', [{ no: '100003', count: '1.333' }]])
+})
+
+test('who only views a count is asked about goods that nobody counted before he approves it, and all lines stay', async () => {
+  const centre = { merchantId: '100', warehouseId: '1001' }
+  const plan = await desk.order('document', { voucherType: 'SL_CHECK_PLAN', voucher: centre })
+  const { id } = await desk.order('document', {
+    voucherType: 'SL_CHECK_LR',
+    voucher: { ...header, ...centre, checkVoucherId: plan.id, checkVoucherNo: plan.no },
+    details: [
+      { goodsItemId: '1043', count: 3 },
+      { goodsItemId: '1044', count: 0 },
+    ],
+  })
+  const page = await openEditor('stockManagament/inventoryOrder', { id, show: '1' })
+  await page.init()
+  const decide = (state: 1 | 2) =>
+    Promise.all([page.bar()[1]!.run(), answer(AuditLogs, { state, refuseReason: state === 2 ? '漏盘' : '' })])
+  const approving = decide(1)
+  expect(await answer(GoodsNoCount)).toMatchObject({ title: '盘点', keeps: true, tableData: [{ goodsItemId: '1044' }] })
+  await approving
+  expect(await desk.requests('/audit')).toEqual([])
+  await Promise.all([decide(1), answer(GoodsNoCount, true)])
+  expect([page.form.state, page.tableData.length, (await desk.requests('vouchers/create')).length]).toEqual([
+    'REVIEW',
+    2,
+    0,
+  ])
 })

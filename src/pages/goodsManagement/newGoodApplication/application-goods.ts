@@ -34,7 +34,7 @@ export class ApplicationGoods extends GoodsEdit {
   /** Who goes on with unsaved work has before him what the application says by now, and the supplier made for it. */
   protected override async load(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
-    const now = this.resumes ? await loadApplication(application.id) : undefined
+    const now = this.resumes ? await loadApplication(application) : undefined
     if (now) {
       const { id, supplierId, supplierName, supplierType } = application
       const made = toNumber(now.addSupplierType) !== 0 && { supplierId, supplierName, supplierType }
@@ -133,12 +133,13 @@ export class ApplicationGoods extends GoodsEdit {
 
   /** Somebody else may have decided on the application meanwhile, or a save that had no answer. */
   protected override async agrees(): Promise<boolean> {
-    const now = (await super.agrees()) ? await loadApplication(this.application.id) : undefined
+    const now = (await super.agrees()) ? await loadApplication(this.application) : undefined
     if (!now) return false
     const decided = isDecided(now)
     // its goods exists: there is nothing left to keep
     if (decided && keyOf(now.checkState) === 'SUCCESS') this.unsaved = false
-    this.unconfirmed = false
+    // it alone says whether a save without an answer has arrived
+    if (now !== this.application) this.unconfirmed = false
     return !decided
   }
   protected override body(): Parameters {

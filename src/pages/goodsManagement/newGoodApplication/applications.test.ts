@@ -208,6 +208,26 @@ test('who goes on with unsaved work on an application has before him what it say
   expect(again.form).toMatchObject({ applyGoodsId: '6001', price: 99 })
 })
 
+test('who may handle an application but not open it makes its goods from the row; a new one needs nothing to begin from', async () => {
+  const refusal = { status: 4030, message: '您没有权限查看新品申请' }
+  await desk.order('on', { path: 'applyGoods/6001/update', reply: refusal, times: 3 })
+  await (await list()).press('处理', '海苔肉松卷')
+  const page = await goodsForm()
+  expect(page.form).toMatchObject({ applyGoodsId: '6001', name: '海苔肉松卷', goodTypeName: '普通商品' })
+  await desk.order('on', { method: 'POST', path: 'goods/goods/create', refuse: true })
+  await page.saveGoods()
+  // whether that arrived can't be read: the user decides
+  const [, question] = await Promise.all([page.saveGoods(), say(true)])
+  expect(question).toBe('上次保存没有收到结果，可能已经生成。是否再次保存?')
+  expect(overlay.toast).toBe('保存成功')
+
+  await desk.order('on', {
+    path: 'applyGoods/create',
+    reply: { status: 2000, content: { optionData: {}, formData: null } },
+  })
+  expect((await form()).loading).toBe('done')
+})
+
 test('wrong barcodes keep a goods from being saved', async () => {
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()

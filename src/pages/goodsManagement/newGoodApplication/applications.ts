@@ -1,4 +1,4 @@
-import { $http, contentOf, reading } from '@/common/http'
+import { $http, contentOf, isRefused, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import type { ListState } from '@/documents/list/document-list'
@@ -39,12 +39,16 @@ export const checkStates: readonly ListState[] = [
   { value: 'FAIL', text: '已驳回', tone: 'danger' },
 ]
 
-/** The application as it stands now; somebody else may have decided on it since it was listed. */
-export async function loadApplication(id: unknown): Promise<Application | undefined> {
-  const address = `${APPLICATIONS}/${encodeURIComponent(String(id))}/update`
+/**
+ * The application as it stands now; somebody else may have decided on it since it was listed. Who handles applications may
+ * not be allowed to open them: then it counts as it was listed.
+ */
+export async function loadApplication(listed: Application): Promise<Application | undefined> {
+  const address = `${APPLICATIONS}/${encodeURIComponent(String(listed.id))}/update`
   const reply = await reading('加载中', () => $http.get<{ formData?: Application }>(address))
+  if (isRefused(reply)) return listed
   const application = contentOf(reply)?.formData
-  if (reply && !application) toast(reply.message || '加载失败')
+  if (reply && !application) toast('加载失败')
   return application
 }
 

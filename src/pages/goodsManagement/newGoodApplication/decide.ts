@@ -25,7 +25,7 @@ async function newSupplier(application: Application): Promise<ChosenSupplier | u
 
 /** Makes the goods that an application asks for, and its supplier first where that is a new one. */
 export async function handle(page: DocumentListMixin, row: DocumentRow): Promise<void> {
-  const now = await loadApplication(row.id)
+  const now = await loadApplication(row)
   if (!now || isDecided(now)) {
     await page.list.reload()
     return

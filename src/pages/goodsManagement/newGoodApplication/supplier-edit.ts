@@ -92,7 +92,7 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
   }
 
   protected override async agrees(): Promise<boolean> {
-    const now = await loadApplication(this.application.id)
+    const now = await loadApplication(this.application)
     return now !== undefined && !isDecided(now)
   }
 

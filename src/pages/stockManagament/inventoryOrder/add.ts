@@ -68,8 +68,9 @@ export default class CountEntry extends CountEdit {
   }
 
   /** An approval would book goods that nobody has counted as gone. */
+  override readonly zeroTitle = '盘点'
   protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
-    return action === 'AUDIT' ? lines.filter(line => this.isZero(line)) : []
+    return action === 'AUDIT' ? super.zeroLines(lines, action) : []
   }
   protected override async agreesToDrop(zero: readonly GoodsLine[]) {
     if (!(await ask('当前存在盘点数量为0的商品,是否确认过滤后审核'))) return false
