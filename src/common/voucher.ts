@@ -77,7 +77,11 @@ type Sided<Side extends string, Fields> = {
 }
 
 /** A document's header: what the editors read and write of it. The server's other fields ride along. */
-export interface VoucherHeader extends Place, BatchChoice, Sided<'centre', Place & BatchChoice> {
+export interface VoucherHeader
+  extends Place,
+    BatchChoice,
+    Sided<'centre', Place & BatchChoice>,
+    Sided<'out', Place & BatchChoice> {
   id?: string
   no?: string | null
   state?: VoucherState
@@ -91,12 +95,12 @@ export interface VoucherHeader extends Place, BatchChoice, Sided<'centre', Place
   /** The distribution centre that a store deals with. */
   centreId?: string
   centreName?: string
-  /** A transfer's two warehouses. */
+  /** The store that sends goods to another one. */
+  outMerchantId?: string
+  outMerchantName?: string
+  /** The two warehouses of a transfer within one organisation. */
   transferOutId?: string
   transferOutName?: string
-  outLocationManage?: Numeric
-  outBatchOut?: string
-  outBatchOutText?: string
   transferInId?: string
   transferInName?: string
   inLocationManage?: Numeric

@@ -33,17 +33,18 @@ export interface SupplierRow extends Row {
   type?: Enumerated
   settlePeriod?: Numeric
   balanceMode?: Enumerated | string
-  /** What prices of goods taken in from this supplier, and of goods returned to him, start from. */
+  /** What prices of goods taken in from this supplier, of goods returned to him, and of goods ordered start from. */
   storeInPrice?: Enumerated | string
   storeOutPrice?: Enumerated | string
+  /** Where the suppliers of one goods are listed, his price for it. */
+  purchasePrice?: Numeric
   deliveryPeriod?: Numeric
 
-  /** A supplier of one goods comes with these names instead, and with his price. */
+  /** A supplier of one goods comes with these names instead. */
   supplierId?: string
   supplierName?: string
   supplierNo?: string
   supplierType?: Enumerated | string
-  purchasePrice?: Numeric
 }
 
 /** A goods as it becomes a document's line. */

@@ -24,11 +24,14 @@ import SelectExpense from './SelectExpense.vue'
 
 type Page = DocumentEditMixin
 type Field = keyof VoucherHeader
+type IdField = Extract<Field, `${string}Id`>
 
 /** One row of a document's header. */
 export interface HeaderRow extends FormRow<Page, Change> {
   field: Field
 }
+/** What a function may say of any row besides what the row is made of. */
+type More = Pick<HeaderRow, 'must' | 'value' | 'mark' | 'hint' | 'shown' | 'enabled'>
 
 export const ASK_ORGANISATION = '切换组织机构会清空单据明细，是否确认切换？'
 export const ASK_WAREHOUSE = '切换仓库会清空单据明细以及所选择的单据，是否确认切换？'
@@ -46,7 +49,9 @@ export const warehouseFields: readonly (keyof Place)[] = [
 ]
 export const handlerFields: readonly Field[] = ['purchaseId', 'purchaseName']
 
-interface Switch {
+interface OrganisationTerms {
+  /** Which of several organisations it is. */
+  party?: Party
   /** What hangs on the organisation, besides the lines: it goes when another one is chosen. */
   clears?: readonly Field[]
   ask?: string
@@ -58,13 +63,18 @@ interface Switch {
   quiet?: boolean | 'keeps'
 }
 
-/** The document's organisation. Another one clears the lines and `clears`, after a question. */
+/** An organisation of the document. Another one clears the lines and `clears`, after a question. */
 export function organisation(
   label: string,
-  { clears = [...warehouseFields, ...handlerFields], ask = ASK_ORGANISATION, always = [], free, quiet }: Switch = {},
-  party: Party = { id: 'merchantId', name: 'merchantName', offered: () => ({ superiorOrg: 2 }) },
+  {
+    party: { id, name, after, offered } = itself,
+    clears = [...warehouseFields, ...handlerFields],
+    ask = ASK_ORGANISATION,
+    always = [],
+    free,
+    quiet,
+  }: OrganisationTerms = {},
 ): HeaderRow {
-  const { id, name, after, offered } = party
   return {
     label,
     field: name,
@@ -98,6 +108,8 @@ export interface Party {
   offered: (header: VoucherHeader) => Parameters
 }
 
+/** Whose document it is. */
+const itself: Party = { id: 'merchantId', name: 'merchantName', offered: () => ({ superiorOrg: 2 }) }
 /** The distribution centre; what hangs on it is the store's choice, and its own warehouse's. */
 export const centre: Party = {
   id: 'centreId',
@@ -133,26 +145,45 @@ export const centreWarehouseFields: readonly Field[] = [
   'centreWarehouseBatchOutWay',
 ]
 
-/**
- * The document's warehouse. It clears the lines after a question always, or only where it replaces another one, or has
- * moving locations, or never; lines that came from other documents go with "moving", and stay with "movingUnlessSourced".
- * Lines that stay lose the locations and batches of the old one. A document with more than one warehouse names the
- * `fields` in which it keeps what `warehouseFields` list, in that order; further fields are emptied. `owner` is the
- * header's organisation whose warehouse it is; `offered` narrows its warehouses down.
- */
+/** A document with more than one warehouse says whose each is, and where its header keeps what is known of it. */
+export interface WarehouseTerms {
+  /** The header's organisation whose warehouse it is. */
+  owner?: IdField
+  /**
+   * The header's names for what `warehouseFields` list, in that order. What has no name isn't kept: the way out of
+   * batches is that of the warehouse which the goods leave. Further fields are emptied.
+   */
+  fields?: readonly Field[]
+  /**
+   * When it clears the lines, after a question: where it replaces another one, or has moving locations. Lines that came
+   * from other documents go with "moving", and stay with "movingUnlessSourced".
+   */
+  clearsLines?: 'always' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
+  ask?: string
+  /** Narrows its owner's warehouses down. */
+  offered?: Parameters
+  /** Whether its name tells how it keeps its locations. */
+  marked?: boolean
+}
+
+/** A warehouse of the document. Lines that stay lose the locations and batches of the one that they leave. */
 export function warehouse(
   label: string,
-  clearsLines: 'always' | 'another' | 'moving' | 'movingUnlessSourced' | 'never' = 'always',
-  fields: readonly Field[] = warehouseFields,
-  owner: 'merchantId' | 'centreId' = 'merchantId',
-  { offered, ask = ASK_WAREHOUSE }: { offered?: Parameters; ask?: string } = {},
+  {
+    owner = 'merchantId',
+    fields = warehouseFields,
+    clearsLines = 'always',
+    ask = ASK_WAREHOUSE,
+    offered,
+    marked = true,
+  }: WarehouseTerms = {},
 ): HeaderRow {
-  const [id, name, locationManage] = fields as [Field, Field, Field]
+  const [id, name, locationManage] = fields as [IdField, Field, Field]
   return {
     label,
     field: name,
     must: true,
-    mark: page => locationMark(page.form[locationManage]),
+    mark: ({ form }) => (marked ? locationMark(form[locationManage]) : ''),
     enabled: page => Boolean(page.form[owner]),
     async pick(page) {
       const row = await pickWarehouse(page.form[owner], offered)
@@ -170,40 +201,54 @@ export function warehouse(
         never: false,
       }
       if (clears[clearsLines]) return { ask, lines: [], header }
-      // the same one again moves no goods, nor does that of the other party
-      const moves = warehouseId !== row.id && page.placeOf().warehouseId === warehouseId
-      return { header, ...(moves && { lines: linesMovedTo(page, row.id) }) }
+      const lines = linesMoved(page, warehouseId, row.id)
+      return { header, ...(lines !== page.tableData && { lines }) }
     },
   }
 }
 
-export const linesMovedTo = (page: Page, warehouseId: string): readonly GoodsLine[] =>
-  page.placeOf().warehouseId === warehouseId
-    ? page.tableData
-    : page.tableData.map(line => withoutPlace(line, page.placeOf().side))
+/** The lines once one of the document's warehouses has made way for another: the same one again moves no goods. */
+export function linesMoved(page: Page, from: string | undefined, to: string): readonly GoodsLine[] {
+  if (from === to || page.tableData.length === 0) return page.tableData
+  const sides = page.locationSides().filter(side => side.warehouseId === from)
+  const left = new Set(sides.map(({ title, saveTitle = title }) => saveTitle))
+  if (page.placeOf().warehouseId === from) left.add(page.placeOf().side ?? '')
+  return left.size > 0 ? page.tableData.map(line => [...left].reduce(withoutPlace, line)) : page.tableData
+}
 
-/** Who answers for the document: a buyer, or one of those who deliver. */
-export function handler(label = '经手人', query: { merchantId?: boolean; type?: 'DELIVERY' } = {}): HeaderRow {
+/** Who answers for the document: a buyer, or one of those who deliver; `hasCentre` offers the centre's people too. */
+export function handler({
+  label = '经手人',
+  ...staff
+}: {
+  label?: string
+  type?: 'DELIVERY'
+  hasCentre?: boolean
+} = {}): HeaderRow {
   return {
     label,
     field: 'purchaseName',
     must: true,
-    async pick(page) {
-      const merchantId = query.merchantId ? page.form.merchantId : undefined
-      const row = await open(SelectPurchase, { merchantId, type: query.type, errorState: 'DISABLED' })
+    async pick() {
+      const row = await open(SelectPurchase, { ...staff, errorState: 'DISABLED' })
       return row && { header: { purchaseId: row.id, purchaseName: row.name } }
     },
   }
 }
 
 /** One of a few options: the header keeps its text, which is shown, and under a name of its own its value. */
-export const oneOf = (label: string, valueList: readonly Option[], text: Field, value?: Field): HeaderRow => ({
+export const oneOf = (
+  label: string,
+  valueList: readonly Option[],
+  { text, value, ...more }: Omit<More, 'value'> & { text: Field; value?: Field },
+): HeaderRow => ({
   label,
   field: text,
   async pick() {
     const option = await open(SelectCustomer, { title: label, valueList })
     return option && { header: { [text]: option.text, ...(value && { [value]: option.value }) } }
   },
+  ...more,
 })
 
 /** How outgoing batches are chosen, where the document may say so itself. */
@@ -219,8 +264,8 @@ export const batchOut: HeaderRow = {
 }
 
 export interface SupplierTerms {
-  /** Which of his price bases counts: the one for goods taken in, or for goods returned. */
-  basis?: 'storeInPrice' | 'storeOutPrice'
+  /** Which of his price bases counts: the one for goods taken in, for goods returned, or for goods ordered. */
+  basis?: 'storeInPrice' | 'storeOutPrice' | 'purchasePrice'
   /** When he is paid, if on a day of the month: this month while the day lies ahead, or always the next. */
   pays?: 'thisMonthToo' | 'nextMonth' | 'never'
 }
@@ -293,13 +338,19 @@ export const costs: HeaderRow = {
 }
 
 /** What follows from other rows, and is only shown. */
-export const shownOnly = (label: string, field: Field): HeaderRow => ({ label, field, hint: '', enabled: () => false })
-export const text = (label: string, field: Field, must = false): HeaderRow => ({ label, field, type: 'ipt', must })
-export const date = (label: string, field: Field = 'orderTime', must = false): HeaderRow => ({
+export const shownOnly = (label: string, field: Field, more?: More): HeaderRow => ({
+  label,
+  field,
+  hint: '',
+  enabled: () => false,
+  ...more,
+})
+export const text = (label: string, field: Field, more?: More): HeaderRow => ({ label, field, type: 'ipt', ...more })
+export const date = (label: string, field: Field = 'orderTime', more?: More): HeaderRow => ({
   label,
   field,
   type: 'time',
-  must,
+  ...more,
 })
 export const remark: HeaderRow = text('备注', 'remark')
 export const attachments: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }

@@ -8,11 +8,11 @@ import { priceTypes } from './price-types'
 
 const papers: readonly Option[] = ['A4', 'A5', '其他'].map(text => ({ text }))
 
-const title = text('单据标题', 'title', true)
+const title = text('单据标题', 'title', { must: true })
 const place = organisation('组织机构', { clears: handlerFields })
 const printed = [
-  oneOf('价格类型', priceTypes, 'priceText', 'priceType'),
-  oneOf('纸张类型', papers, 'paperSize'),
+  oneOf('价格类型', priceTypes, { text: 'priceText', value: 'priceType' }),
+  oneOf('纸张类型', papers, { text: 'paperSize' }),
   remark,
 ]
 

@@ -199,23 +199,23 @@ export function parties(word: string, requests: HeaderRow, storeWarehouse: Heade
   const reset = (what: string) => `切换${what}后会重新初始化单据，是否确认切换？`
   return [
     requests,
-    organisation(
-      '配送中心',
-      { clears: [...centreWarehouseFields, 'merchantId', 'merchantName', ...warehouseFields], ask: reset('配送中心') },
-      centre,
-    ),
+    organisation('配送中心', {
+      party: centre,
+      clears: [...centreWarehouseFields, 'merchantId', 'merchantName', ...warehouseFields],
+      ask: reset('配送中心'),
+    }),
     centreWarehouse,
     batches,
-    organisation(`${word}门店`, { clears: warehouseFields, ask: reset(`${word}门店`) }, storeOf('配送门店')),
+    organisation(`${word}门店`, { party: storeOf('配送门店'), clears: warehouseFields, ask: reset(`${word}门店`) }),
     storeWarehouse,
-    handler('经手人', { type: 'DELIVERY' }),
+    handler({ type: 'DELIVERY' }),
   ]
 }
 
 export const delivered = [text('送货信息', 'deliverer'), text('配送费', 'freightAmountYuan'), attachments]
 
 /** The centre's warehouse tells how much of the goods lies there: the lines come anew with it. */
-const plain = warehouse('配送仓库', 'never', centreWarehouseFields, 'centreId')
+const plain = warehouse('配送仓库', { owner: 'centreId', fields: centreWarehouseFields, clearsLines: 'never' })
 const centreWarehouse: HeaderRow = {
   ...plain,
   async pick(page) {

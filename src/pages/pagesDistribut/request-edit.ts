@@ -149,22 +149,31 @@ export abstract class RequestEdit extends DocumentEditMixin {
  * leaves the store as it is while there are no lines.
  */
 export function requestRows(word: string, more: readonly HeaderRow[] = [], quiet: true | 'keeps' = true): HeaderRow[] {
-  const store = { clears: warehouseFields, always: warehouseFields, quiet: true } as const
   const clears = ['merchantId', 'merchantName', ...warehouseFields] as const
   // a store that is chosen already may stay: only its own centres are offered
   const itsCentre: Party = { ...centre, offered: form => ({ ...centre.offered(form), merchantId: form.merchantId }) }
   return [
-    organisation('配送中心', { clears, ask: '切换配送中心将清空单据明细,您确定切换吗?', quiet }, itsCentre),
-    organisation(`${word}门店`, { ...store, ask: '切换门店后会清空商品、仓库,确定切换吗?' }, storeOf('组织机构')),
-    { ...warehouse(`${word}仓库`, 'never'), mark: undefined },
+    organisation('配送中心', {
+      party: itsCentre,
+      clears,
+      ask: '切换配送中心将清空单据明细,您确定切换吗?',
+      quiet,
+    }),
+    organisation(`${word}门店`, {
+      party: storeOf('组织机构'),
+      clears: warehouseFields,
+      always: warehouseFields,
+      ask: '切换门店后会清空商品、仓库,确定切换吗?',
+      quiet: true,
+    }),
+    warehouse(`${word}仓库`, { clearsLines: 'never', marked: false }),
     ...more,
-    date('有效期至', 'validTime', true),
-    {
-      ...shownOnly('配送状态', 'state'),
+    date('有效期至', 'validTime', { must: true }),
+    shownOnly('配送状态', 'state', {
       must: true,
       value: () => '待配送',
       shown: ({ form }) => form.state === 'AUDIT',
-    },
+    }),
     handler(),
   ]
 }

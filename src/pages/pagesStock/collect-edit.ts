@@ -75,9 +75,9 @@ export abstract class CollectEdit extends DocumentEditMixin {
 
 /** What is collected, for whom, and by whom. */
 export const collectedFor = (clearsLines: 'another' | 'never') => [
-  text('单据摘要', 'title', true),
+  text('单据摘要', 'title', { must: true }),
   organisation('采集机构'),
-  { ...warehouse('采集仓库', clearsLines), mark: undefined },
+  warehouse('采集仓库', { clearsLines, marked: false }),
   handler(),
   date('采集日期'),
   remark,

@@ -75,7 +75,7 @@ const supplierFields = ['supplierId', 'supplierName', 'supplierNo'] as const
 /** Who orders, where to, from whom, and at what price. */
 export const orderedFrom = (terms?: SupplierTerms) => [
   organisation('订货机构', { clears: [...warehouseFields, ...handlerFields, ...supplierFields] }),
-  { ...warehouse('订货仓库', 'never'), mark: undefined },
+  warehouse('订货仓库', { clearsLines: 'never', marked: false }),
   supplier(terms),
   handler(),
   priceSetting('订货单价'),

@@ -8,6 +8,7 @@ import {
   organisation,
   remark,
   text,
+  type WarehouseTerms,
   warehouse,
 } from '@/documents/editor/header-rows'
 
@@ -26,8 +27,7 @@ const stockRows = (deed: string, place: readonly HeaderRow[]): readonly HeaderRo
   attachments,
 ]
 
-export const stockInRows = (deed: string, clearsLines?: Parameters<typeof warehouse>[1]) =>
-  stockRows(deed, [warehouse(`${deed}仓库`, clearsLines)])
+export const stockInRows = (deed: string, terms?: WarehouseTerms) => stockRows(deed, [warehouse(`${deed}仓库`, terms)])
 export const stockOutRows = (deed: string) => stockRows(deed, [warehouse(`${deed}仓库`), batchOut])
 
 /** What the goods' entry needs of such a header. */

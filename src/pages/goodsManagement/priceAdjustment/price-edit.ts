@@ -139,8 +139,8 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
       ],
     },
     ...this.ownRows(),
-    { ...oneOf('生效方式', modes, 'effectiveModeText', 'effectiveMode'), must: true },
-    { ...date('生效日期', 'effectiveTime', true), enabled: () => this.dateOpen },
+    oneOf('生效方式', modes, { text: 'effectiveModeText', value: 'effectiveMode', must: true }),
+    date('生效日期', 'effectiveTime', { must: true, enabled: () => this.dateOpen }),
     {
       label: '更新档案',
       field: 'updateGoods',

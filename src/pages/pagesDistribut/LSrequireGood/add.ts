@@ -11,7 +11,7 @@ const urgencies = [
   { value: '1', text: '紧急要货' },
 ]
 
-const urgency = { ...oneOf('要货等级', urgencies, 'applyTypeText', 'applyType'), must: true }
+const urgency = oneOf('要货等级', urgencies, { text: 'applyTypeText', value: 'applyType', must: true })
 
 /** What a store asks its distribution centre to send. */
 export default class Requisition extends RequestEdit {

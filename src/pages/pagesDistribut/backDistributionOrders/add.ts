@@ -25,7 +25,9 @@ export default class DistributionReturn extends DeliveryEdit {
   })
 
   readonly headerRows = [
-    ...untilNumbered(parties('退货', requestRow(requests), warehouse('退货仓库', 'another'), batchOut)),
+    ...untilNumbered(
+      parties('退货', requestRow(requests), warehouse('退货仓库', { clearsLines: 'another' }), batchOut),
+    ),
     ...delivered,
   ]
 

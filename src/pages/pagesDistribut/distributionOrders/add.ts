@@ -14,7 +14,6 @@ const requests = {
   brings: ['goodsManage', 'hasOpenLocation'] as const,
   line: ({ count }: GoodsLine) => ({ applyCount: count }),
 }
-const ASK = '切换要货仓库后会重新初始化单据，是否确认切换？'
 
 /** What a centre sends to one of its stores, out of its own batches and locations. */
 export default class DistributionOrder extends DeliveryEdit {
@@ -30,7 +29,11 @@ export default class DistributionOrder extends DeliveryEdit {
       parties(
         '要货',
         requestRow(requests),
-        warehouse('要货仓库', 'another', ['warehouseId', 'warehouseName'], 'merchantId', { ask: ASK }),
+        warehouse('要货仓库', {
+          fields: ['warehouseId', 'warehouseName'],
+          clearsLines: 'another',
+          ask: '切换要货仓库后会重新初始化单据，是否确认切换？',
+        }),
         batchOut,
       ),
     ),

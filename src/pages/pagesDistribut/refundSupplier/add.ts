@@ -59,17 +59,20 @@ export default class RefundSupplier extends SuppliedEdit {
 
   readonly headerRows = [
     receipt,
-    organisation('配送中心', { free: true }, centre),
+    organisation('配送中心', { party: centre, free: true }),
     supplier({
       basis: 'storeOutPrice',
       ask: '切换供应商会清空单据明细，是否确认切换？',
       keepsLines: row => !this.settingForm.storeoutLockSupplierGoods || row.id === this.form.supplierId,
     }),
-    organisation('退货机构', { ask: '切换组织机构后会重新初始化单据，是否确认切换？' }, storeOf('退货机构')),
+    organisation('退货机构', {
+      party: storeOf('退货机构'),
+      ask: '切换组织机构后会重新初始化单据，是否确认切换？',
+    }),
     warehouse('退货仓库'),
     batchOut,
-    date('退货日期', 'orderTime', true),
-    date('结算日期', 'paymentTime', true),
+    date('退货日期', 'orderTime', { must: true }),
+    date('结算日期', 'paymentTime', { must: true }),
     handler(),
     remark,
     attachments,

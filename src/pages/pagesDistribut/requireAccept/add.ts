@@ -3,7 +3,7 @@ import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { sendStep, takeStep } from '@/documents/editor/further-step'
-import { attachments, costs, type HeaderRow, handler, shownOnly } from '@/documents/editor/header-rows'
+import { attachments, costs, handler, shownOnly } from '@/documents/editor/header-rows'
 import { sourceNumbers, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
@@ -11,11 +11,7 @@ import { ask } from '@/platform/dialogs'
 import { smallUnits, sum } from '@/rules/amounts'
 import { locationMark } from '@/rules/locations'
 
-const given = (label: string, field: keyof VoucherHeader, more: Partial<HeaderRow> = {}): HeaderRow => ({
-  ...shownOnly(label, field),
-  must: true,
-  ...more,
-})
+const given: typeof shownOnly = (label, field, more) => shownOnly(label, field, { must: true, ...more })
 
 const marks: Record<string, readonly [string, string]> = {
   NO: ['等待验收', 'var(--warning)'],

@@ -47,16 +47,15 @@ export default class RequireSupplier extends SuppliedEdit {
   readonly headerRows = [
     order,
     supplier({ errorState: '' }),
-    organisation('配送中心', { free: true }, centre),
-    organisation(
-      '组织机构',
-      { clears: [...warehouseFields, ...handlerFields, 'merchantNo', 'warehouseNo'] },
-      storeOf('组织机构'),
-    ),
-    warehouse('入库仓库', 'movingUnlessSourced', [...warehouseFields, 'warehouseNo']),
+    organisation('配送中心', { party: centre, free: true }),
+    organisation('组织机构', {
+      party: storeOf('组织机构'),
+      clears: [...warehouseFields, ...handlerFields, 'merchantNo', 'warehouseNo'],
+    }),
+    warehouse('入库仓库', { fields: [...warehouseFields, 'warehouseNo'], clearsLines: 'movingUnlessSourced' }),
     costs,
     date('入库日期'),
-    date('付款日期', 'paymentTime', true),
+    date('付款日期', 'paymentTime', { must: true }),
     handler(),
     remark,
     attachments,

@@ -36,7 +36,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   override readonly searchForm = { ...goodsToBuy, bigType: '0' }
 
   readonly headerRows = [
-    text('单据摘要', 'title', true),
+    text('单据摘要', 'title', { must: true }),
     supplier(),
     organisation('组织机构'),
     warehouse('目标仓库'),

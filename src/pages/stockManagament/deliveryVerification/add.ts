@@ -10,7 +10,6 @@ import {
   remark,
   shownOnly,
   warehouse,
-  warehouseFields,
 } from '@/documents/editor/header-rows'
 import { read, sources } from '@/documents/editor/source-documents'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
@@ -73,13 +72,13 @@ export default class PickUp extends DocumentEditMixin {
 
   readonly headerRows = [
     organisation('提货机构'),
-    warehouse('提货仓库', 'moving', warehouseFields, 'merchantId', { offered: { hasTake: true } }),
+    warehouse('提货仓库', { clearsLines: 'moving', offered: { hasTake: true } }),
     this.sale,
     shownOnly('销售单号', 'saleVoucherNo'),
     shownOnly('销售日期', 'saleTime'),
     shownOnly('商品数量', 'count'),
     date('核销日期'),
-    handler('核销人'),
+    handler({ label: '核销人' }),
     remark,
   ]
 

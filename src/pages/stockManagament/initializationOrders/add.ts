@@ -16,7 +16,7 @@ import { StockInitLine } from './controlGood'
 
 /** How the opening stock was found. */
 const kinds = [{ text: '系统导入' }, { text: '人工盘点' }]
-const kind = { ...oneOf('初始类型', kinds, 'subReason'), must: true }
+const kind = oneOf('初始类型', kinds, { text: 'subReason', must: true })
 
 /** The opening stock of a warehouse. */
 export default class StockInit extends StockInEdit {

@@ -36,7 +36,7 @@ export default class CountEntry extends CountEdit {
     plan,
     preCounts,
     organisation('盘点机构', { clears: [...planFields, ...warehouseFields, ...handlerFields] }),
-    warehouse('盘点仓库', 'always', [...warehouseFields, ...planFields]),
+    warehouse('盘点仓库', { fields: [...warehouseFields, ...planFields] }),
     handler(),
     shownOnly('盘点类型', 'planTypeText'),
     shownOnly('盘点范围', 'planRangeText'),

@@ -1,5 +1,5 @@
 import { type DocumentRow, type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
-import { linesMovedTo, takeWarehouse } from '@/documents/editor/header-rows'
+import { linesMoved, takeWarehouse } from '@/documents/editor/header-rows'
 import { placeSearch, read, sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { flattenEnums } from '@/documents/editor/voucher-protocol'
 import { field, madeBy } from '@/lists/card-rows'
@@ -44,7 +44,7 @@ export const plan = sources({
         ...flattenEnums({ planType, planRange }),
         ...takeWarehouse({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
       },
-      lines: linesMovedTo(page, warehouseId),
+      lines: linesMoved(page, page.form.warehouseId, warehouseId),
     }
   },
 })

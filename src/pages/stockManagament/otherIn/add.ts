@@ -6,7 +6,7 @@ import { stockInRows } from '@/pages/stockManagament/stock-rows'
 export default class OtherIn extends StockInEdit {
   override readonly countLabel = '入库数量'
   override readonly zeroTitle = '入库'
-  readonly headerRows = stockInRows('入库', 'moving')
+  readonly headerRows = stockInRows('入库', { clearsLines: 'moving' })
 
   readonly saveChecks: readonly Check[] = [
     ['merchantId', '请选择入库机构'],

@@ -69,7 +69,7 @@ export default class GoodsProcess extends DocumentEditMixin {
   readonly headerRows = [
     ...untilNumbered([
       organisation('组织机构', { clears: placeFields, always: placeFields }),
-      warehouse('成品仓库', 'always', placeFields),
+      warehouse('成品仓库', { fields: placeFields }),
       batchOut,
       finishedGoods,
       { label: '成品数量', field: 'goodsCount', type: 'num', must: true },

@@ -33,7 +33,7 @@ test('goods are moved to another warehouse; each new one clears the lines after 
   await Promise.all([pick(page, '调入仓库'), answer(SelectWarehouse, { id: '1111', name: '门店仓' })])
   expect([overlay.toast, page.form.transferInId, page.form.transferOutId]).toEqual([
     '调出和调入仓库不能一致',
-    '',
+    '1112',
     '1111',
   ])
   expect(page.tableData).toHaveLength(1)

@@ -5,7 +5,6 @@ import {
   batchOut,
   costs,
   date,
-  emptied,
   type HeaderRow,
   handler,
   handlerFields,
@@ -26,7 +25,7 @@ const inFields: Fields = ['transferInId', 'transferInName', 'inLocationManage']
 
 /** One of the two warehouses. Goods can't be moved to where they are. */
 function side(label: string, fields: Fields, other: keyof VoucherHeader): HeaderRow {
-  const row = warehouse(label, 'always', fields)
+  const row = warehouse(label, { fields })
   return {
     ...row,
     async pick(page) {
@@ -34,7 +33,7 @@ function side(label: string, fields: Fields, other: keyof VoucherHeader): Header
       const [id] = fields
       if (!id || !change?.header?.[id] || change.header[id] !== page.form[other]) return change
       toast('调出和调入仓库不能一致', 3000)
-      return { header: emptied(...fields) }
+      return undefined
     },
   }
 }
@@ -59,7 +58,7 @@ export default class Transfer extends StockOutEdit {
     batchOut,
     side('调入仓库', inFields, 'transferOutId'),
     handler(),
-    date('调拨日期', 'orderTime', true),
+    date('调拨日期', 'orderTime', { must: true }),
     costs,
     remark,
     attachments,

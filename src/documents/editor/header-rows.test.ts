@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import type { GoodsPlace } from '@/common/voucher'
+import OtherIn from '@/pages/stockManagament/otherIn/add'
+import family from '@/pages/stockManagament/otherIn/index'
+import { SelectWarehouse } from '@/select-model'
+import { answer, openScreen, useDesk } from '@/testing/desk'
+import { handler, warehouse } from './header-rows'
+
+useDesk()
+
+/** Goods go from a centre's warehouse to a store's. */
+class Sent extends OtherIn {
+  override readonly headerRows = [
+    warehouse('配送仓库', {
+      owner: 'centreId',
+      fields: [
+        'centreWarehouseId',
+        'centreWarehouseName',
+        'centreLocationManage',
+        'centreHasBatch',
+        'warehouseBatchOutWay',
+      ],
+      clearsLines: 'never',
+    }),
+    warehouse('直配仓库', {
+      fields: ['warehouseId', 'warehouseName', 'locationManage', 'hasBatch'],
+      clearsLines: 'never',
+    }),
+    handler({ type: 'DELIVERY', hasCentre: true }),
+  ]
+  override placeOf(): GoodsPlace {
+    const { centreWarehouseId: warehouseId, centreLocationManage: locationManage } = this.form
+    return { side: 'centre', warehouseId, locationManage }
+  }
+  protected override sides() {
+    const { warehouseId, locationManage } = this.form
+    return [...super.sides(), { label: '门店库位', title: '' as const, warehouseId, locationManage }]
+  }
+}
+
+test('each of two warehouses is its owner’s; goods lose only the place that they leave, and leave by the sender’s rule', async () => {
+  const page = new Sent(openScreen('/pages/stockManagament/otherIn/add'), family)
+  await page.init()
+  const [sending, receiving] = page.headerRows
+  const choose = async (row: typeof sending, id: string, batchOutWay: string) => {
+    const chosen = { id, name: `仓${id}`, locationManage: 2, hasBatch: true, batchOutWay: { key: batchOutWay } }
+    const [, asked] = await Promise.all([page.selectDkRow(row!), answer(SelectWarehouse, chosen)])
+    return asked.merchantId
+  }
+  await page.apply({ header: { centreId: '9', merchantId: '111' } })
+  expect(await choose(sending, 'C1', 'BO')).toBe('9')
+  expect(await choose(receiving, 'S1', 'CK')).toBe('111')
+  expect(page.form).toMatchObject({ centreWarehouseId: 'C1', warehouseId: 'S1', warehouseBatchOutWay: 'BO' })
+
+  const line = { goodsId: '1', centreLocationId: 'c', centreBatchNo: 'b', locationId: 's' }
+  await page.apply({ lines: [line] })
+  await choose(receiving, 'S1', 'CK')
+  expect(page.tableData).toEqual([line])
+  await choose(receiving, 'S2', 'CK')
+  expect(page.tableData).toMatchObject([{ ...line, locationId: '' }])
+  await choose(sending, 'C2', 'CK')
+  expect(page.tableData).toMatchObject([{ centreLocationId: '', centreBatchNo: '' }])
+})
