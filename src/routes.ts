@@ -1,6 +1,6 @@
 import type { Component } from 'vue'
 import type { EditorClass } from '@/documents/editor/screen'
-import type { ListKind } from '@/documents/list/document-list'
+import type { List } from '@/documents/list/document-list'
 import type { Route } from '@/platform/navigation'
 
 /** The titles of each function folder's list ("index") and editor ("add"); undefined where there is no such screen. */
@@ -120,8 +120,8 @@ const drawn: Modules<Component> = import.meta.glob<{ default: Component }>([
   './pages/**/{index,add,agreeIndex,menu,explain,dataTable,bigGoods,goodsAdd,show}.vue',
   '!./pages/index/index.vue',
 ])
-/** What a function's list shows, and the class of its editor: the shared screens draw them. */
-const lists: Modules<ListKind> = import.meta.glob<{ default: ListKind }>('./pages/**/index.ts')
+/** What a function's list shows, or the class of its list, and the class of its editor: the shared screens draw them. */
+const lists: Modules<List> = import.meta.glob<{ default: List }>('./pages/**/index.ts')
 const editors: Modules<EditorClass> = import.meta.glob<{ default: EditorClass }>('./pages/**/add.ts')
 
 async function load(path: string): Promise<Component> {
@@ -131,13 +131,17 @@ async function load(path: string): Promise<Component> {
   const editor = editors[`.${path}.ts`]
   if (own) return (await own()).default
   if (list && path.endsWith('/index')) {
-    const [{ default: kind }, { listScreen }] = await Promise.all([list(), import('@/documents/list/screen')])
-    return listScreen(kind)
+    const [{ default: shown }, { listScreen }] = await Promise.all([list(), import('@/documents/list/screen')])
+    return listScreen(shown)
   }
   if (list && editor) {
-    const screen = import('@/documents/editor/screen')
-    const [{ default: Editor }, { default: kind }, { editorScreen }] = await Promise.all([editor(), list(), screen])
-    return editorScreen(Editor, kind)
+    const [{ default: Editor }, { default: shown }, { editorScreen }, { kindOf }] = await Promise.all([
+      editor(),
+      list(),
+      import('@/documents/editor/screen'),
+      import('@/documents/list/document-list'),
+    ])
+    return editorScreen(Editor, kindOf(shown))
   }
   return (await import('@/components/NotBuilt.vue')).default
 }

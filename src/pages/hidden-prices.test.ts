@@ -2,13 +2,13 @@ import { expect, test, vi } from 'vitest'
 import { userInfo } from '@/common/session'
 import type { DocumentRow, GoodsLine } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/goods/goods-entry'
-import { DocumentListMixin, type ListKind } from '@/documents/list/document-list'
+import { kindOf, type List, makeList } from '@/documents/list/document-list'
 import { storage } from '@/platform/storage'
 import { openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
 
 useDesk()
 
-const lists = import.meta.glob<{ default: ListKind }>('./**/index.ts')
+const lists = import.meta.glob<{ default: List }>('./**/index.ts')
 const families = Object.keys(import.meta.glob(['./**/add.ts', '!./goodsManagement/**'])).map(path =>
   path.slice(2, -'/add.ts'.length),
 )
@@ -25,9 +25,10 @@ const line: GoodsLine = { ...secrets, goodsId: '1001', goodsItemId: '1041', no: 
 const hide = (...excludePrices: string[]) => storage.setJson('info', { ...userInfo(), excludePrices })
 
 test.each(families)('%s shows no price to whom all are hidden', async folder => {
-  const { default: kind } = await lists[`./${folder}/index.ts`]!()
+  const { default: shownList } = await lists[`./${folder}/index.ts`]!()
+  const kind = kindOf(shownList)
   const page = await openEditor(folder)
-  const list = new DocumentListMixin(openScreen(`/pages/${folder}/index`), kind)
+  const list = makeList(shownList, openScreen(`/pages/${folder}/index`))
   await vi.waitUntil(() => list.list.status !== 'loading')
   list.list.rows = [{ ...secrets, id: '1', no: '1', count: 1 }] as DocumentRow[]
 

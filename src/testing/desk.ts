@@ -6,8 +6,8 @@ import { $http } from '@/common/http'
 import { type KeypadKey, pressKey } from '@/components/keypad'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { EditorClass } from '@/documents/editor/screen'
-import type { Family } from '@/documents/editor/voucher-protocol'
 import type { LineField, LinePopup } from '@/documents/goods/line-popup'
+import { kindOf, type List } from '@/documents/list/document-list'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import { createScreen, screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -76,7 +76,7 @@ export function openScreen(path: string, query: Record<string, string> = {}) {
   return screen
 }
 
-const lists = import.meta.glob<{ default: Family }>('../pages/**/index.ts')
+const lists = import.meta.glob<{ default: List }>('../pages/**/index.ts')
 const editors = import.meta.glob<{ default: EditorClass }>('../pages/**/add.ts')
 
 /** The editor in a function's folder, of no look: "stockManagament/otherIn". */
@@ -84,7 +84,7 @@ export async function openEditor<Page = DocumentEditMixin>(folder: string, query
   const [editor, list] = [editors[`../pages/${folder}/add.ts`], lists[`../pages/${folder}/index.ts`]]
   if (!editor || !list) throw new Error(`no editor in ${folder}`)
   const [{ default: Editor }, { default: family }] = await Promise.all([editor(), list()])
-  return new Editor(openScreen(`/pages/${folder}/add`, query), family) as Page
+  return new Editor(openScreen(`/pages/${folder}/add`, query), kindOf(family)) as Page
 }
 
 /** Waits for a dialog of this kind to stand on top. */

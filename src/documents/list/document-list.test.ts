@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import { DateHelper, today } from '@/common/date-helper'
-import type { ResponseEnvelope } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import { currentOwner, listDraft } from '@/forms/drafts'
 import { acceptance } from '@/lists/card-rows'
@@ -101,16 +100,19 @@ test('a refused or lost page says so, keeps what was there and can be asked for 
 
 test('records with an address of their own: no days, their own choices, deleted where they are listed', async () => {
   const types: Option[] = []
-  await desk.order('on', { path: 'optionsData', reply: { status: 2000, content: [{ key: 'CASH', text: '现结' }] } })
+  await desk.order('on', {
+    path: 'optionsData',
+    reply: { status: 2000, content: { settleTypes: [{ key: 'CASH', text: '现结' }] } },
+  })
   const page = await openList({
     voucherType: undefined,
     defUrl: 'wholesale/customers',
-    hasOrder: false,
+    preset: null,
     fields: [documentNo('keyword'), optionField('结算方式', types, { name: 'settleType' })],
     stateHint: null,
     filters: { orgId: '111' },
     optionUrl: 'wholesale/customers/optionsData',
-    setOptions: (reply: ResponseEnvelope<Option[]>) => types.push(...reply.content!),
+    options: { settleTypes: types },
   })
   await vi.waitUntil(() => types.length > 0)
   await Promise.all([page.form.pick(page.form.fields[1]!), answer(SelectCustomer, types[0])])

@@ -1,6 +1,15 @@
 import type { Component } from 'vue'
 import { Behaviour } from '@/common/behaviour'
-import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, sending, settled } from '@/common/http'
+import {
+  $http,
+  contentOf,
+  isDone,
+  isRefused,
+  type Parameters,
+  type ResponseEnvelope,
+  sending,
+  settled,
+} from '@/common/http'
 import { amountFormat, countFormat, toNumber } from '@/common/number-format'
 import { hasPermission, type PriceKind } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
@@ -14,6 +23,7 @@ import { ask } from '@/platform/dialogs'
 import { back, functionOf, push, type Screen } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import { sum } from '@/rules/amounts'
+import type { Option } from '@/select-model'
 import { optionField } from '@/select-model/search-fields'
 
 /** A state that documents can be searched for, and that their cards show as a badge. */
@@ -70,7 +80,7 @@ export const deleteButton: RowButton = {
   run: (page, row) => page.handleDelete(row),
 }
 
-/** What makes one list different from the next. */
+/** What makes one list different from the next. What only one of them does is an override in a class of its own. */
 export interface ListKind extends Family {
   /** What the title bar says, where that isn't the documents' name and "列表". */
   heading?: string
@@ -88,11 +98,10 @@ export interface ListKind extends Family {
   rows: readonly CardRow[]
   totals?: readonly Total[]
   buttons?: readonly RowButton[]
-  /** Stands above the totals, at the foot of the list or, with `totalsFirst`, before it; null where rows aren't counted. */
+  /** Stands above the totals; null where rows aren't counted. */
   counter?: string | null
   /** The rows are counted as the server counts them, not as they have been loaded. */
   countsAll?: boolean
-  totalsFirst?: boolean
   /** What a card begins and ends with, where that isn't the document's number and its times. */
   head?: (row: DocumentRow) => string
   foot?: CardRow | null
@@ -107,8 +116,8 @@ export interface ListKind extends Family {
   waits?: readonly DocumentRow[]
   /** What must be filled before a search, and what is said when it isn't. */
   checks?: readonly (readonly [key: string, message: string])[]
-  /** The days that the search begins with: today when not given. */
-  preset?: number
+  /** The days that the search begins with: today when not given, null for records that are not searched by days. */
+  preset?: number | null
   /** How the function's permissions begin, where that isn't its folder's name. */
   permissions?: string
   /** The permission's action that lets a user make new ones, where that isn't "create"; null where none are made here. */
@@ -118,19 +127,16 @@ export interface ListKind extends Family {
   /** Other editors beside the list, whose unsaved work is offered here too. */
   editors?: readonly string[]
 
-  /** Sent with every page, whatever the user searches for. */
+  /**
+   * Sent with every page, whatever the user searches for: `timeType` "check", say, to search by the day of the audit. A
+   * getter where something follows from the signed-in user, for this record is made once.
+   */
   filters?: Parameters
   /** What the search panel starts with, and holds again after a reset. */
   values?: SearchValues
-  /** What a search sends besides, until the first reset. */
-  untilReset?: SearchValues
-  /** "check" lets the dates be those of the audit. */
-  timeType?: string
-  /** False for records that are not searched by days. */
-  hasOrder?: boolean
 
-  /** Takes the option data that the search fields and cards need, once it has come from `optionUrl`. */
-  setOptions?: (reply: ResponseEnvelope) => void
+  /** Lists that the search fields and cards choose from, by their names in the reply of `optionUrl`. */
+  options?: Readonly<Record<string, Option[]>>
   optionUrl?: string
 
   /** A list that is asked for, or answers, in a way of its own. */
@@ -152,6 +158,8 @@ interface Change {
 
 const VOUCHERS = 'voucher/vouchers'
 
+type OptionData = Readonly<Record<string, readonly Option[] | null | undefined>>
+
 /** The list screen of a family: its documents of a range of days, searched, paged, and opened in the family's editor. */
 export class DocumentListMixin extends Behaviour {
   readonly form: SearchForm
@@ -162,12 +170,11 @@ export class DocumentListMixin extends Behaviour {
     readonly kind: ListKind,
   ) {
     super()
-    const { states = usualStates, stateHint, stateKey, values, checks, hasOrder = true, preset = TODAY } = kind
+    const { states = usualStates, stateHint, stateKey, values, checks, preset = TODAY } = kind
     const fields = [...kind.fields]
     if (states.length > 0 && stateHint !== null)
       fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
-    this.form = new SearchForm(fields, { values, checks, preset: hasOrder ? preset : null })
-    Object.assign(this.form.values, kind.untilReset)
+    this.form = new SearchForm(fields, { values, checks, preset })
     this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20, kind.maskText)
     this.list.rows = kind.waits ?? []
     this.drafts = this.getDrafts()
@@ -175,15 +182,33 @@ export class DocumentListMixin extends Behaviour {
       this.drafts = this.getDrafts()
       void this.list.reload(true)
     })
-    void this.list.reload()
-    if (kind.setOptions) void this.getOptions(kind.setOptions)
+    this.list.status = 'loading'
+    void this.begin()
   }
 
-  private async getOptions(setOptions: (reply: ResponseEnvelope) => void): Promise<void> {
-    const { voucherType, optionUrl = 'voucher/vouchers/optionData' } = this.kind
-    const reply = await settled($http.get(optionUrl, { voucherType }))
-    if (Number(reply?.status) === 2000) setOptions(reply!)
+  private async begin(): Promise<void> {
+    // by then a subclass has its own fields
+    await Promise.resolve()
+    void this.list.reload()
+    const { options, voucherType, optionUrl = 'voucher/vouchers/optionData' } = this.kind
+    if (!options) return
+    const content = contentOf(await settled($http.get<object>(optionUrl, { voucherType })))
+    const offered = content && this.optionsIn(content)
+    if (offered)
+      for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(offered[name] ?? []))
   }
+
+  /** Where the lists of options lie in the reply's content. */
+  protected optionsIn(content: object): OptionData {
+    return content as OptionData
+  }
+
+  protected get filters(): Parameters | undefined {
+    return this.kind.filters
+  }
+
+  /** Whether the totals are read before the rows. */
+  readonly totalsFirst: boolean = false
 
   private searched = false
   /** The user has searched, or emptied the search; that asks for nothing where something must be filled. */
@@ -194,11 +219,11 @@ export class DocumentListMixin extends Behaviour {
 
   /** Loads a page by the search in force. */
   private async getData(page: number, size: number): Promise<PageReply<DocumentRow>> {
-    const { defUrl = VOUCHERS, voucherType, timeType = 'create', filters, fetchPage, waits } = this.kind
+    const { defUrl = VOUCHERS, voucherType, fetchPage, waits } = this.kind
     if (waits && !this.searched) return { rows: this.list.rows, last: true }
     const { values, range } = this.form.applied
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
-    const query = { timeType, ...days, voucherType, ...filters, ...values }
+    const query = { timeType: 'create', ...days, voucherType, ...this.filters, ...values }
     return fetchPage
       ? fetchPage(page, size, query)
       : requestPage(defUrl, { 'page.pn': page, 'page.size': size, ...query })
@@ -306,3 +331,12 @@ export class DocumentListMixin extends Behaviour {
     if (!refused) await this.list.reload(true)
   }
 }
+
+/** What a function hands over for its list screen: the record of a usual one, or a class that holds its record. */
+export type List = ListKind | (ListClass & { readonly kind: ListKind })
+type ListClass = new (screen: Screen, kind: ListKind) => DocumentListMixin
+
+export const kindOf = (list: List): ListKind => ('kind' in list ? list.kind : list)
+
+export const makeList = (list: List, screen: Screen): DocumentListMixin =>
+  'kind' in list ? new list(screen, list.kind) : new DocumentListMixin(screen, list)

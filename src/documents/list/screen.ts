@@ -1,11 +1,11 @@
 import { type Component, defineComponent, h } from 'vue'
 import { useScreen } from '@/platform/navigation'
 import DocumentList from './DocumentList.vue'
-import { DocumentListMixin, type ListKind } from './document-list'
+import { type List, makeList } from './document-list'
 
 /** The list screen of a function. */
-export const listScreen = (kind: ListKind): Component =>
+export const listScreen = (list: List): Component =>
   defineComponent(() => {
-    const page = new DocumentListMixin(useScreen(), kind)
+    const page = makeList(list, useScreen())
     return () => h(DocumentList, { page })
   })

@@ -22,7 +22,7 @@ const listKind = (type?: string): ListKind => ({
     if ('failure' in reply) return reply
     return { rows: reply.rows.filter(row => !type || row.type === type), last: true }
   },
-  hasOrder: false,
+  preset: null,
   fields: [],
   states: [],
   // nobody can name a template; one that was made from another bears that one's name

@@ -10,8 +10,7 @@ const kind: ListKind = {
   heading: '类别管理',
   priceKind: null,
   defUrl: 'goods/goodsCategorys',
-  hasOrder: false,
-  timeType: '',
+  preset: null,
   fields: [{ key: 'keyword', placeholder: '请输入类别信息', icon: 'iconleibie' }],
   states: [],
   head: ({ name, no }) => `${name}（${no}）`,
@@ -36,12 +35,16 @@ export class CategoryList extends DocumentListMixin {
   private levelList: readonly NamedRow[] = [top]
 
   constructor(screen: Screen) {
-    super(screen, { ...kind, filters: {} })
+    super(screen, kind)
   }
 
   /** The levels to go back to. What a search has found may lie anywhere: only the top is offered then. */
   get levels(): readonly NamedRow[] {
     return this.form.applied.values.keyword ? [top] : this.levelList
+  }
+
+  protected override get filters() {
+    return { timeType: '', 'search.parent_id_eq': this.levelList.at(-1)?.id }
   }
 
   /** Lists the categories below one. */
@@ -55,7 +58,6 @@ export class CategoryList extends DocumentListMixin {
 
   private async show(levels: readonly NamedRow[]): Promise<void> {
     this.levelList = levels
-    this.kind.filters = { 'search.parent_id_eq': levels.at(-1)?.id }
     await this.list.reload()
   }
 }

@@ -1,3 +1,4 @@
+import { shallowReactive } from 'vue'
 import { DateHelper, type DateValue } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 import { ANY_DAY } from '@/common/time-preset'
@@ -7,8 +8,8 @@ import type { Option } from '@/select-model'
 import { optionField } from '@/select-model/search-fields'
 import { ladderNames } from './levels'
 
-const types: Option[] = []
-const states: Option[] = []
+const types = shallowReactive<Option[]>([])
+const states = shallowReactive<Option[]>([])
 
 /** Goods that share a ladder of prices or discounts. */
 export default {
@@ -24,11 +25,7 @@ export default {
   states: [{ value: 'DISABLED', text: '禁用', tone: 'danger' }],
   stateHint: null,
   optionUrl: 'goods/goodsLadderGroups/optionData',
-  setOptions({ content }) {
-    const { groupTypes = [], state = [] } = (content ?? {}) as { groupTypes?: Option[]; state?: Option[] }
-    types.splice(0, types.length, ...groupTypes)
-    states.splice(0, states.length, ...state)
-  },
+  options: { groupTypes: types, state: states },
   head: row => `${row.name}（${row.no}）`,
   rows: [
     { label: '集合类型', text: row => ladderNames[keyOf(row.type)] },

@@ -23,7 +23,7 @@ export default {
   title: '商品档案',
   heading: '商品档案管理',
   priceKind: null,
-  hasOrder: false,
+  preset: null,
   async fetchPage(page, size, { supplierId, categoryId, goodsType, state, keyword, timeType }) {
     const query = { supplierId, categoryId, state, keyword, goodsType, timeType }
     const reply = await requestPage<DocumentRow>('goods/goods', { 'page.pn': page, 'page.size': size, ...query })

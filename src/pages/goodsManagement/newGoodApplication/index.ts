@@ -1,3 +1,4 @@
+import { shallowReactive } from 'vue'
 import { amountFormat, money } from '@/common/number-format'
 import { type DocumentRow, keyOf } from '@/common/voucher'
 import type { ListKind } from '@/documents/list/document-list'
@@ -7,8 +8,8 @@ import { optionField, organisationField } from '@/select-model/search-fields'
 import { APPLICATIONS, checkStates } from './applications'
 import { handle, rejectOrder } from './decide'
 
-const goodsTypes: Option[] = []
-const states: Option[] = []
+const goodsTypes = shallowReactive<Option[]>([])
+const states = shallowReactive<Option[]>([])
 
 const inState =
   (...keys: string[]) =>
@@ -35,11 +36,7 @@ export default {
     optionField('处理状态', states),
   ],
   optionUrl: `${APPLICATIONS}/optionData`,
-  setOptions({ content }) {
-    const options = (content ?? {}) as { checkStates?: Option[]; goodsTypes?: Option[] }
-    goodsTypes.splice(0, goodsTypes.length, ...(options.goodsTypes ?? []))
-    states.splice(0, states.length, ...(options.checkStates ?? []))
-  },
+  options: { goodsTypes, checkStates: states },
   states: checkStates,
   stateHint: null,
   stateKey: 'checkState',

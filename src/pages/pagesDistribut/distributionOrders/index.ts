@@ -1,14 +1,24 @@
-import type { ListKind } from '@/documents/list/document-list'
+import { DocumentListMixin, type ListKind } from '@/documents/list/document-list'
 import { centrePlace, countAndAmount, place } from '@/lists/card-rows'
+import type { Screen } from '@/platform/navigation'
 import { accepted, reconciled, searchedDeliveries, settled } from '../delivery-list'
 
-export default {
+const kind = {
   title: '配送单',
   voucherType: 'SL_DELIVERY',
   priceKind: 'DELIVERY_PRICE',
   filters: { type: 'DELIVERY' },
-  untilReset: { timeType: 'check' },
   fields: searchedDeliveries('要货'),
   stateHint: null,
   rows: [centrePlace, place('要货门店'), countAndAmount(), reconciled, settled('已结清'), accepted],
 } satisfies ListKind
+
+export default class extends DocumentListMixin {
+  static readonly kind: ListKind = kind
+
+  constructor(screen: Screen, own: ListKind) {
+    super(screen, own)
+    // a search goes by the day of the audit, until the first reset
+    this.form.values.timeType = 'check'
+  }
+}

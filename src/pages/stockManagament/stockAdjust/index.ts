@@ -1,3 +1,4 @@
+import { shallowReactive } from 'vue'
 import { amountFormat, money } from '@/common/number-format'
 import { type DocumentRow, keyOf } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/document-list'
@@ -12,7 +13,7 @@ const states = [
   { value: 'NOAUDIT', text: '待审核' },
   { value: 'AUDIT', text: '已审核' },
 ]
-const types: Option[] = []
+const types = shallowReactive<Option[]>([])
 
 const person = (label: string, who: 'operator' | 'check'): CardRow => ({
   label,
@@ -41,10 +42,7 @@ export default {
     { value: 'AUDIT', text: '已审核', tone: 'good' },
   ],
   optionUrl: 'stocks/storeAdjustOrders/indexSearchData',
-  setOptions({ content }) {
-    const { storeOrderTypes = [] } = (content ?? {}) as { storeOrderTypes?: Option[] }
-    types.splice(0, types.length, ...storeOrderTypes)
-  },
+  options: { storeOrderTypes: types },
   rows: [
     { label: '调整类型', text: row => (row.type as { text?: string } | undefined)?.text },
     field('调整仓库', 'warehouseName'),

@@ -1,16 +1,15 @@
 import { money } from '@/common/number-format'
-import { amountTotal, type ListKind } from '@/documents/list/document-list'
+import { amountTotal, DocumentListMixin, type ListKind } from '@/documents/list/document-list'
 import { requestPage } from '@/lists/paged-list'
 import { scanButton } from '@/lists/search-form'
 import { categoryField, supplierField, warehouseField } from '@/select-model/search-fields'
 import StockCard from './StockCard.vue'
 
-/** How many of each goods there are, and what they are worth. */
-export default {
+const kind = {
   title: '库存',
   heading: '库存查询',
   priceKind: 'COST_PRICE',
-  hasOrder: false,
+  preset: null,
   fetchPage: (page, size, { supplierId, categoryId, warehouseId, keyword }) =>
     requestPage('stock/stocks', {
       ...{ 'page.pn': page, 'page.size': size },
@@ -28,10 +27,15 @@ export default {
   rows: [],
   card: StockCard,
   counter: null,
-  totalsFirst: true,
   totals: [
     { label: '库存数量', key: 'count', show: count => money(count) },
     amountTotal('库存金额(含税)'),
     amountTotal('库存金额(不含税)', 'noTaxAmount'),
   ],
 } satisfies ListKind
+
+/** How many of each goods there are, and what they are worth. */
+export default class extends DocumentListMixin {
+  static readonly kind: ListKind = kind
+  override readonly totalsFirst = true
+}

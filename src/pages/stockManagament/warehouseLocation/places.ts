@@ -14,7 +14,7 @@ import { organisationField } from '@/select-model/search-fields'
 export const placeList = {
   title: '库位',
   priceKind: null,
-  hasOrder: false,
+  preset: null,
   creates: null,
   waits: [],
   maskText: '查询中...',

@@ -59,7 +59,7 @@ const listKind = (pack: PackKind, smallId: string): ListKind => ({
   editor: editorOf(pack, smallId),
   fetchPage: () => fetchPacks(pack, smallId),
   remove: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
-  hasOrder: false,
+  preset: null,
   fields: [],
   states: [],
   head: row => String(row.name ?? ''),
