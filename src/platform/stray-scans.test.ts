@@ -27,3 +27,31 @@ test('a code that no field takes is told, and presses no button; what a person t
   expect(type(field!, '6901234', 8)).toBe(true)
   expect(overlay.toast).toBe('')
 })
+
+test('a barcode that is scanned into a field for a number leaves it as it was', () => {
+  const price = document.body.appendChild(document.createElement('input'))
+  price.inputMode = 'decimal'
+  /** What the field's owner reads after each key. */
+  const read: string[] = []
+  price.addEventListener('input', () => read.push(price.value))
+  const key = (text: string, pause: number) => {
+    now += pause
+    const [start, end] = [price.selectionStart ?? 0, price.selectionEnd ?? 0]
+    const event = (name: string) =>
+      Object.defineProperty(new Event(name, { bubbles: true }), 'timeStamp', { value: now })
+    price.dispatchEvent(event('beforeinput'))
+    price.value = price.value.slice(0, start) + text + price.value.slice(end)
+    price.setSelectionRange(start + text.length, start + text.length)
+    price.dispatchEvent(event('input'))
+  }
+  for (const digit of '6.5') key(digit, 150)
+  now += 400
+  for (const digit of '6901100000003') key(digit, 8)
+  expect([price.value, read.at(-1), overlay.toast]).toEqual(['6.5', '6.5', '未录入6901100000003'])
+  // a whole code at once, as through an input method
+  key('69011000', 400)
+  expect([price.value, overlay.toast]).toEqual(['6.5', '未录入69011000'])
+  now += 400
+  for (const digit of '12.33333333') key(digit, 100)
+  expect(price.value).toBe('12.33333333')
+})

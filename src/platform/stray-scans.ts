@@ -3,6 +3,8 @@ import { toast } from './overlay'
 /** The longest time between two keys of a slow scanner, in milliseconds. Nobody means to type so much at a button. */
 const NEXT_KEY = 300
 const SHORTEST_CODE = 4
+/** So many digits without a pause are a barcode, and no price or quantity. */
+const SHORTEST_BARCODE = 8
 
 /** Whether what is typed goes into an element. */
 export const takesText = (element: EventTarget | null): boolean =>
@@ -28,4 +30,36 @@ export function watchStrayScans(): void {
     code = ''
   }
   addEventListener('keydown', typed, true)
+  keepNumbers()
+}
+
+/** A field for a number keeps what it held: a barcode that is scanned while it has the focus is no price. */
+function keepNumbers(): void {
+  /** What comes into a field without a pause: `from` where on, before how much of what it `held`. */
+  let run = { field: undefined as EventTarget | null | undefined, held: '', from: 0, rest: 0, code: '', last: 0 }
+  const isNumber = (target: EventTarget | null): target is HTMLInputElement =>
+    target instanceof HTMLInputElement && target.matches('[inputmode=decimal], [inputmode=numeric]')
+
+  const comes = ({ target, timeStamp: last }: Event) => {
+    if (!isNumber(target)) return
+    if (target === run.field && last - run.last <= NEXT_KEY) run.last = last
+    else {
+      const { value: held, selectionStart, selectionEnd } = target
+      const rest = held.length - (selectionEnd ?? held.length)
+      run = { field: target, held, from: selectionStart ?? held.length, rest, code: '', last }
+    }
+  }
+  // before the field's owner reads it
+  const came = ({ target }: Event) => {
+    if (!isNumber(target) || target !== run.field) return
+    const { value } = target
+    const code = run.code ? run.code + value : value.slice(run.from, value.length - run.rest)
+    if (code.length < SHORTEST_BARCODE || /\D/.test(code)) return
+    run.code = code
+    target.value = run.held
+    target.select()
+    toast(`未录入${code}`, 3000)
+  }
+  addEventListener('beforeinput', comes, true)
+  addEventListener('input', came, true)
 }

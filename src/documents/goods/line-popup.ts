@@ -90,8 +90,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   abstract readonly title: string
   /** A function, since settings may open or close a field. */
   protected abstract fields(): PopupField[]
-  /** Whether keys replace the value of a tapped field; otherwise they continue it. */
-  readonly tapReplaces: boolean = false
+  /** Whether a quantity that was emptied and left counts as none; otherwise the old one comes back. */
+  readonly emptyIsNone: boolean = true
   /** Whether goods with a shelf life get their production date here. */
   readonly needsDate: boolean = false
   /** Whether that date is the chosen batch's, and not the user's to change. */
@@ -101,8 +101,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
 
   goodMsg: GoodsLine
   focusKey: LineField | '' = ''
-  /** The focused field's value is marked: the next key replaces it. */
-  marked = false
+  /** The next key replaces what the focused field holds. */
+  private replaces = false
   /** What the focused field held before: it comes back when the field is left empty. */
   protected before: unknown = ''
   private pressed = false
@@ -134,11 +134,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return this.operation.index < 0
   }
 
-  /** The keypad's text for the focused field. What was worked out is gone on with as a plain number: "0.00" is nothing. */
-  get typing(): string | number {
-    if (this.marked) return ''
-    const value = this.focusKey && (this.goodMsg[this.focusKey] as string)
-    return (this.pressed ? value : toNumber(value)) || ''
+  /** The focused field holds a value that the next key replaces. */
+  get marked(): boolean {
+    return this.replaces && this.focusKey !== '' && isSet(this.goodMsg[this.focusKey])
+  }
+  /** The keypad's text for the focused field. */
+  get typing(): string {
+    return (!this.replaces && this.focusKey && (this.goodMsg[this.focusKey] as string)) || ''
   }
 
   bindFocus(field: PopupField): void {
@@ -149,29 +151,23 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
       this.pressed = false
       this.before = this.goodMsg[field.key]
     } else if (isSet(this.goodMsg[field.key])) this.before = this.goodMsg[field.key]
-    this.marked = false
-    if (this.tapReplaces) this.mark()
+    this.replaces = true
   }
 
-  private mark(): void {
-    this.marked = this.focusKey !== '' && isSet(this.goodMsg[this.focusKey])
-  }
-
-  /** The quantity takes the keypad at once. A tap goes on with one that is there already. */
+  /** The quantity takes the keypad at once. */
   focusFirst(): void {
     const first = this.figures.find(field => field.typed)
     if (first) this.bindFocus(first)
-    this.mark()
   }
 
   private write(value: unknown): void {
     Object.assign(this.goodMsg, { [this.focusKey]: value })
   }
 
-  /** Another field takes the keypad. Where a tap goes on with what was there, an emptied quantity was meant to be none. */
+  /** Another field takes the keypad. */
   protected leave(): void {
     const field = this.figures.find(field => field.key === this.focusKey)
-    if (!this.tapReplaces && this.pressed && field?.counts) this.before = 0
+    if (this.emptyIsNone && this.pressed && field?.counts) this.before = 0
     this.restore()
   }
 
@@ -188,7 +184,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (text === 'enter') return this.enter()
     if (this.focusKey) {
       this.pressed = true
-      this.marked = false
+      this.replaces = false
       this.write(text)
       this.recompute(this.focusKey)
     }
@@ -204,7 +200,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   agree(): void {
     this.restore()
     this.settle()
-    this.mark()
+    this.replaces = true
   }
 
   /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */
@@ -244,6 +240,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     }
     if (stored) return line
     this.goodMsg = { ...line }
+    this.replaces = true
     return undefined
   }
 

@@ -35,7 +35,7 @@ declare module '@/common/voucher' {
 /** What a tag says of a goods is typed anew: a tap empties the field. */
 export abstract class TagPopup extends LinePopup {
   readonly title = '设定打印数量'
-  override readonly tapReplaces = true
+  override readonly emptyIsNone = false
 }
 
 /** A document of goods whose price tags are wanted. */

@@ -236,7 +236,7 @@ const centreWarehouse: HeaderRow = {
 /** The popup of a delivered, or returned, line. */
 export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> extends PricedPopup<Page> {
   readonly title = '设定配送数量'
-  override readonly tapReplaces = true
+  override readonly emptyIsNone = false
   override readonly agrees = false
 
   /** "配送" or "退货" */

@@ -84,7 +84,7 @@ export const orderedFrom = (terms?: SupplierTerms) => [
 class PurchaseOrderLine extends PurchaseLine<PurchaseOrder> {
   readonly title = '设定订货商品'
   override readonly smallUnit = this.page.smallUnit
-  override readonly tapReplaces = true
+  override readonly emptyIsNone = false
 
   fields() {
     const { purchaseOrderUpdatePrice, purchaseOrderUpdateAmount } = this.page.settingForm

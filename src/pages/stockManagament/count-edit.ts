@@ -7,7 +7,7 @@ import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { smallUnits } from '@/rules/amounts'
 
 /** How much of a goods was counted. Nothing else is asked for: what is on the shelf may have neither date nor batch. */
-class CountLine extends LinePopup {
+export class CountLine extends LinePopup {
   readonly title = '设定盘点数量'
   override readonly needsDate = true
 

@@ -10,7 +10,7 @@ import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectBatch, SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
+import { answer, openEditor, press, say, shown, typeInto, useDesk } from '@/testing/desk'
 
 const desk = useDesk()
 
@@ -51,8 +51,12 @@ test.each<[string, string, Partial<GoodsLine>, number]>([
 ])('quick count: %s', async (_, code, item, index) => {
   const page = await filled('fastCheck', [biscuit, other])
   const scanned = page.scanGoods(code)
-  const { goodMsg, operation } = await popup()
-  expect([goodMsg, operation.index]).toMatchObject([item, index])
+  const opened = await popup()
+  expect([opened.goodMsg, opened.operation.index]).toMatchObject([item, index])
+  // a second shelf's count doesn't replace the first one's unseen
+  opened.focusFirst()
+  await press(opened, '7')
+  expect(opened.goodMsg.count).toBe(index < 0 ? '7' : '1.333')
   dialogs[0]?.end()
   await scanned
 })

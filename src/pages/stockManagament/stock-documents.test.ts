@@ -4,7 +4,7 @@ import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant } from '@/select-model'
-import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, openEditor, press, say, typeInto, useDesk } from '@/testing/desk'
 
 const desk = useDesk()
 
@@ -55,28 +55,16 @@ test.each<[string, string, string[], GoodsLine]>([
   expect(await enter(await editor(family), biscuit, ...keys, 'enter')).toMatchObject(expected)
 })
 
-test('keys go on with a worked-out figure as with a plain number', async () => {
-  const popup = (await editor('initializationOrders')).control({
-    item: { ...biscuit, ratio: 1 },
-    type: 'add',
-    index: -1,
-  })
-  const heads: unknown[] = []
-  for (const price of ['', '2.55']) {
-    await typeInto(popup, 'price', price)
-    await typeInto(popup, 'count', '4')
-    await typeInto(popup, 'amount')
-    heads.push(popup.typing)
-  }
-  expect(heads).toEqual(['', 10.2])
-})
-
-test('the quantity of an opened line is typed anew, or gone on with after a tap', async () => {
-  const popup = (await editor('overflows')).control({ item: { ...biscuit, count: '9' }, type: 'edit', index: 0 })
+test('the first key replaces what a figure held when it got the focus, tapped again or refused', async () => {
+  const popup = (await editor('receiveOut')).control({ item: { ...biscuit, count: '9' }, type: 'edit', index: 0 })
   popup.focusFirst()
-  expect([popup.typing, popup.goodMsg.count]).toEqual(['', '9'])
+  await press(popup, '12')
+  expect(popup.goodMsg.count).toBe('12')
   await typeInto(popup, 'count')
-  expect(popup.typing).toBe(9)
+  await press(popup, '0')
+  await popup.changeValue('enter')
+  await press(popup, '5')
+  expect([popup.goodMsg.count, overlay.toast]).toEqual(['5', '领用数量不能为0!'])
 })
 
 test('a line that is opened again keeps its own price and batch cost', async () => {

@@ -107,7 +107,7 @@ export default class RefundSupplier extends SuppliedEdit {
 
 class RefundSupplierLine extends SuppliedLine {
   readonly title = '设定退货商品'
-  override readonly tapReplaces = true
+  override readonly emptyIsNone = false
 
   fields() {
     const inUnits = (stock: unknown) => countFormat(fromSmallUnits(stock, this.goodMsg.ratio) ?? stock)

@@ -3,7 +3,7 @@ import { amount, price, quantity } from '@/documents/goods/line-popup'
 
 export class StockOutOrderLine extends PurchaseLine {
   readonly title = '设定退货商品'
-  override readonly tapReplaces = true
+  override readonly emptyIsNone = false
 
   fields() {
     const { storeOutOrderUpdatePrice, storeOutOrderUpdateAmount } = this.page.settingForm

@@ -11,9 +11,16 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { CountEdit } from '@/pages/stockManagament/count-edit'
+import { CountEdit, CountLine } from '@/pages/stockManagament/count-edit'
 import { stockWorth, sum } from '@/rules/amounts'
 import { isNamed } from '@/rules/best-match'
+
+class QuickCountLine extends CountLine {
+  /** The first shelf's count isn't replaced by the second's before anybody has seen it. */
+  override focusFirst(): void {
+    if (this.isNew) super.focusFirst()
+  }
+}
 
 /** What lies in a warehouse, counted without a plan. */
 export default class QuickCount extends CountEdit {
@@ -53,6 +60,10 @@ export default class QuickCount extends CountEdit {
   }
   protected override async mayRepeat() {
     return true
+  }
+
+  override control(operation: LineOperation) {
+    return new QuickCountLine(this, operation)
   }
 
   /** With what the counted goods are worth in the books. */

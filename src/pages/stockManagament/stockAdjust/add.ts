@@ -52,7 +52,7 @@ const OUTGOING = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT']
 
 class AdjustPopup extends PricedPopup {
   readonly title = '设定调整商品'
-  override readonly tapReplaces = true
+  override readonly emptyIsNone = false
   override readonly countFromAmount = true
   private last: LineField = 'count'
 
