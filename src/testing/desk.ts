@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest'
 import { type Component, watch } from 'vue'
 import { $http } from '@/common/http'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { type KeypadKey, pressKey } from '@/components/keypad'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { EditorClass } from '@/documents/editor/screen'
@@ -126,6 +127,31 @@ export async function say(yes: boolean): Promise<unknown> {
 /** Presses one key of the keypad after the other. */
 export async function press(popup: LinePopup, keys: string): Promise<void> {
   for (const key of keys) await popup.changeValue(pressKey(key as KeypadKey, popup.typing, popup.focusKey) ?? '')
+}
+
+/** What is typed into a line: by its figures, each time what the keypad then holds. A figure without a text is only tapped. */
+export type Typed = Partial<Record<LineField, string | readonly string[]>>
+
+/** Opens the popup of a goods: one of the document's lines, or a new one. */
+export function openLine<Popup extends LinePopup>(page: LineEditor<Popup>, item: GoodsLine): Popup {
+  const index = page.tableData.indexOf(item)
+  const popup = page.control({ item, type: index < 0 ? 'add' : 'edit', index })
+  popup.start()
+  return popup
+}
+interface LineEditor<Popup> {
+  tableData: readonly GoodsLine[]
+  control(operation: LineOperation): Popup
+}
+
+/** Enters a line: opens its popup, types into its figures one after the other, and ends with Enter. */
+export async function enterLine<Popup extends LinePopup>(page: LineEditor<Popup>, item: GoodsLine, ...steps: Typed[]) {
+  const popup = openLine(page, item)
+  for (const [key, texts = []] of steps.flatMap(step => Object.entries(step))) {
+    await typeInto(popup, key as LineField, ...[texts].flat())
+  }
+  const stored = (await popup.changeValue('enter')) !== undefined
+  return { stored, line: popup.goodMsg }
 }
 
 /** Taps a figure of a line's popup and types: each text is what the keypad then holds, or "enter". */

@@ -5,7 +5,7 @@ import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { startDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier, SelectWarehouse } from '@/select-model'
-import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, say, type Typed, typeInto, useDesk } from '@/testing/desk'
 import type { CollectEdit } from './collect-edit'
 
 const desk = useDesk()
@@ -26,8 +26,7 @@ async function filled(family: keyof typeof families, lines: GoodsLine[] = []) {
 
 async function popupOf(family: keyof typeof families, item: GoodsLine, index = 0) {
   const page = await filled(family, index < 0 ? [] : [item])
-  const popup = page.control({ item, type: index < 0 ? 'add' : 'edit', index })
-  popup.start()
+  const popup = openLine(page, item)
   const type = (key: LineField, ...texts: string[]) => typeInto(popup, key, ...texts)
   const choose = (label: string) =>
     popup
@@ -37,50 +36,58 @@ async function popupOf(family: keyof typeof families, item: GoodsLine, index = 0
   return { page, popup, type, choose }
 }
 
-test.each<[GoodsLine, unknown, number | undefined, string]>([
-  [{ deliveryMode: 1, deliveryPrice: 4.4, purchasePrice: 4 }, 2, 1, '4.4000'],
-  [{ deliveryMode: 2, deliveryPrice: 4.4, purchasePrice: 4 }, 1, 2, '4.0000'],
-  [{ deliveryMode: 3, deliveryPrice: 4.4, purchasePrice: 4 }, 1, 1, '4.4000'],
-  [{ deliveryMode: 3, deliveryPrice: 4.4, purchasePrice: 4.12345 }, 2, 2, '4.1235'],
-  [{ deliveryMode: 3, deliveryPrice: 4.4, purchasePrice: 4 }, '', undefined, '4.0000'],
-  [{ deliveryMode: 1 }, 2, 1, '0.0000'],
-])('goods %o start, usually %s, in mode %s at %s', (goods, usual, goodsDeliveryMode, price) =>
+test.each<{ goods: GoodsLine; usual: unknown; mode?: number; price: string }>([
+  { goods: { deliveryMode: 1, deliveryPrice: 4.4, purchasePrice: 4 }, usual: 2, mode: 1, price: '4.4000' },
+  { goods: { deliveryMode: 2, deliveryPrice: 4.4, purchasePrice: 4 }, usual: 1, mode: 2, price: '4.0000' },
+  { goods: { deliveryMode: 3, deliveryPrice: 4.4, purchasePrice: 4 }, usual: 1, mode: 1, price: '4.4000' },
+  { goods: { deliveryMode: 3, deliveryPrice: 4.4, purchasePrice: 4.12345 }, usual: 2, mode: 2, price: '4.1235' },
+  { goods: { deliveryMode: 3, deliveryPrice: 4.4, purchasePrice: 4 }, usual: '', price: '4.0000' },
+  { goods: { deliveryMode: 1 }, usual: 2, mode: 1, price: '0.0000' },
+])('goods $goods, usually $usual, start in mode $mode at $price', ({ goods, usual, mode: goodsDeliveryMode, price }) =>
   expect(startDelivery(goods, usual)).toEqual({ goodsDeliveryMode, price }),
 )
 
 describe('the figures of a line', () => {
   const four = { ...bought, count: '4', price: '2.5000', amount: '10.00' }
-  test.each<[string, GoodsLine, LineField, string[], Partial<GoodsLine>]>([
-    [
-      'the price follows the rounded amount',
-      { ...four, price: '1.2345' },
-      'count',
-      ['3'],
-      { price: '1.2333', amount: '3.70' },
-    ],
-    ['decimals stay as typed', four, 'count', ['1', '1.', '1.5'], { count: '1.5', price: '2.5000', amount: '3.75' }],
-    ['an amount gives the price', four, 'amount', ['', '2', '20'], { count: '4', price: '5.0000', amount: '20' }],
-    ['an amount for nothing makes it free', four, 'amount', ['0'], { price: 0, amount: '0' }],
-    [
-      'an amount gives a missing quantity',
-      { ...four, count: 0 },
-      'amount',
-      ['7', '7.', '7.5'],
-      { count: '3.0000', price: '2.5000' },
-    ],
-    ['an emptied quantity comes back', four, 'count', [''], { count: '4', price: '2.5000', amount: '10.00' }],
-    [
-      'a typed 0 is a quantity, and the price stays',
-      four,
-      'count',
-      ['0'],
-      { count: '0', price: '2.5000', amount: '0.00' },
-    ],
-  ])('%s', async (_, line, key, texts, figures) => {
+  test.each<{ what: string; line?: GoodsLine; typed: Typed; gives: GoodsLine }>([
+    {
+      what: 'the price follows the rounded amount',
+      line: { ...four, price: '1.2345' },
+      typed: { count: '3' },
+      gives: { price: '1.2333', amount: '3.70' },
+    },
+    {
+      what: 'decimals stay as typed',
+      typed: { count: ['1', '1.', '1.5'] },
+      gives: { count: '1.5', price: '2.5000', amount: '3.75' },
+    },
+    {
+      what: 'an amount gives the price',
+      typed: { amount: ['', '2', '20'] },
+      gives: { count: '4', price: '5.0000', amount: '20' },
+    },
+    { what: 'an amount for nothing makes it free', typed: { amount: '0' }, gives: { price: 0, amount: '0' } },
+    {
+      what: 'an amount gives a missing quantity',
+      line: { ...four, count: 0 },
+      typed: { amount: ['7', '7.', '7.5'] },
+      gives: { count: '3.0000', price: '2.5000' },
+    },
+    {
+      what: 'an emptied quantity comes back',
+      typed: { count: '' },
+      gives: { count: '4', price: '2.5000', amount: '10.00' },
+    },
+    {
+      what: 'a typed 0 is a quantity, and the price stays',
+      typed: { count: '0' },
+      gives: { count: '0', price: '2.5000', amount: '0.00' },
+    },
+  ])('$what', async ({ line = four, typed, gives }) => {
     for (const family of ['订货采集', '退货采集'] as const) {
-      const { page, type } = await popupOf(family, line)
-      await type(key, ...texts, 'enter')
-      expect(page.tableData).toMatchObject([figures])
+      const page = await filled(family, [line])
+      await enterLine(page, line, typed)
+      expect(page.tableData).toMatchObject([gives])
     }
   })
 
@@ -90,20 +97,23 @@ describe('the figures of a line', () => {
     expect(popup.typing).toBe('')
   })
 
-  test.each<[keyof typeof families, number, string, string]>([
-    ['订货采集', 4.125, '8.25', '4.1250'],
-    ['退货采集', 4.125, '8.26', '4.1300'],
-    ['退货采集', 2.35, '4.70', '2.3500'],
-  ])('%s: two of a supplier who asks %s cost %s', async (family, purchasePrice, amount, price) => {
-    const { page, popup, choose } = await popupOf(family, { ...four, count: '2' })
-    await Promise.all([
-      choose('供货机构'),
-      answer(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice }),
-    ])
-    expect(popup.goodMsg).toMatchObject({ price: purchasePrice, amount })
-    await popup.changeValue('enter')
-    expect(page.tableData).toMatchObject([{ supplierId: '7', supplierName: '金穗', price, amount }])
-  })
+  test.each<{ family: keyof typeof families; asked: number; amount: string; price: string }>([
+    { family: '订货采集', asked: 4.125, amount: '8.25', price: '4.1250' },
+    { family: '退货采集', asked: 4.125, amount: '8.26', price: '4.1300' },
+    { family: '退货采集', asked: 2.35, amount: '4.70', price: '2.3500' },
+  ])(
+    '$family: two of a supplier who asks $asked cost $amount',
+    async ({ family, asked: purchasePrice, amount, price }) => {
+      const { page, popup, choose } = await popupOf(family, { ...four, count: '2' })
+      await Promise.all([
+        choose('供货机构'),
+        answer(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice }),
+      ])
+      expect(popup.goodMsg).toMatchObject({ price: purchasePrice, amount })
+      await popup.changeValue('enter')
+      expect(page.tableData).toMatchObject([{ supplierId: '7', supplierName: '金穗', price, amount }])
+    },
+  )
 })
 
 test('a line ends with a way and, if the store deals for itself, a supplier; a centre brings its own price', async () => {

@@ -2,12 +2,11 @@ import { describe, expect, test } from 'vitest'
 import { DateHelper, today } from '@/common/date-helper'
 import { userInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
-import type { LineField } from '@/documents/goods/line-popup'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectMerchant, SelectSupplier } from '@/select-model'
-import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, say, type Typed, typeInto, useDesk } from '@/testing/desk'
 import type { PurchaseOrder } from './purchase-order'
 
 const desk = useDesk()
@@ -34,46 +33,59 @@ async function filled(title: keyof typeof families, lines: GoodsLine[] = []) {
 
 describe('the figures of an ordered line', () => {
   const four = { ...biscuits, count: 4, price: 2.5, amount: 10 }
-  test.each<[string, GoodsLine, LineField, string[], Partial<GoodsLine>]>([
-    ['three at 2.50', four, 'count', ['3'], { count: '3', price: '2.5000', amount: '7.50' }],
-    [
-      'the price follows the rounded amount',
-      { ...four, price: 1.2345 },
-      'count',
-      ['3'],
-      { price: '1.2333', amount: '3.70' },
-    ],
-    ['a typed price', four, 'price', ['5.005'], { price: '5.0050', amount: '20.02' }],
-    ['a typed amount stays, and gives the price', four, 'amount', ['100'], { price: '25.0000', amount: '100' }],
-    ['also where it cannot be divided', { ...four, count: 3 }, 'amount', ['100'], { price: '33.3333', amount: '100' }],
-    [
-      'an amount gives a missing quantity',
-      { ...four, count: 0 },
-      'amount',
-      ['1', '11'],
-      { count: '4.4000', price: 2.5 },
-    ],
-    ['an emptied quantity comes back', four, 'count', ['7', ''], { count: 4, price: '2.5000', amount: '10.00' }],
-    ['a typed 0 is a quantity, and the price stays', four, 'count', ['0'], { count: '0', price: 2.5, amount: '0.00' }],
-  ])('%s', async (_, line, key, texts, figures) => {
+  test.each<{ what: string; line?: GoodsLine; typed: Typed; gives: GoodsLine }>([
+    { what: 'three at 2.50', typed: { count: '3' }, gives: { count: '3', price: '2.5000', amount: '7.50' } },
+    {
+      what: 'the price follows the rounded amount',
+      line: { ...four, price: 1.2345 },
+      typed: { count: '3' },
+      gives: { price: '1.2333', amount: '3.70' },
+    },
+    { what: 'a typed price', typed: { price: '5.005' }, gives: { price: '5.0050', amount: '20.02' } },
+    {
+      what: 'a typed amount stays, and gives the price',
+      typed: { amount: '100' },
+      gives: { price: '25.0000', amount: '100' },
+    },
+    {
+      what: 'also where it cannot be divided',
+      line: { ...four, count: 3 },
+      typed: { amount: '100' },
+      gives: { price: '33.3333', amount: '100' },
+    },
+    {
+      what: 'an amount gives a missing quantity',
+      line: { ...four, count: 0 },
+      typed: { amount: ['1', '11'] },
+      gives: { count: '4.4000', price: 2.5 },
+    },
+    {
+      what: 'an emptied quantity comes back',
+      typed: { count: ['7', ''] },
+      gives: { count: 4, price: '2.5000', amount: '10.00' },
+    },
+    {
+      what: 'a typed 0 is a quantity, and the price stays',
+      typed: { count: '0' },
+      gives: { count: '0', price: 2.5, amount: '0.00' },
+    },
+  ])('$what', async ({ line = four, typed, gives }) => {
     for (const title of titles) {
       const page = await filled(title, [line])
-      await typeInto(page.control({ item: line, type: 'edit', index: 0 }), key, ...texts, 'enter')
-      expect(page.tableData).toMatchObject([figures])
+      await enterLine(page, line, typed)
+      expect(page.tableData).toMatchObject([gives])
     }
   })
 
   test('a typed amount outlives a tap on the quantity', async () => {
     const page = await filled('采购订货单', [four])
-    const popup = page.control({ item: four, type: 'edit', index: 0 })
-    await typeInto(popup, 'amount', '100')
-    await typeInto(popup, 'count', 'enter')
+    await enterLine(page, four, { amount: '100', count: [] })
     expect(page.tableData).toMatchObject([{ count: 4, price: '25.0000', amount: '100' }])
   })
 
   test('asking for agreement while a figure is empty loses neither it nor the price', async () => {
     const page = await filled('采购订货单', [four])
-    const popup = page.control({ item: four, type: 'edit', index: 0 })
+    const popup = openLine(page, four)
     await typeInto(popup, 'amount')
     popup.agree()
     expect(popup.goodMsg).toMatchObject({ price: '2.5000', amount: 10 })
@@ -87,8 +99,7 @@ describe('the figures of an ordered line', () => {
     const item = { ...biscuits, stockCount: 120, activityPrice: -1, newPurchasePrice: 2.5, purchasePrice: 3 }
     const seen = titles.map(async title => {
       const page = await filled(title)
-      const popup = page.control({ item, type: 'add', index: -1 })
-      popup.start()
+      const popup = openLine(page, item)
       const [stock] = popup.figures
       await typeInto(popup, 'count', '2', 'enter')
       return [stock?.show(popup.goodMsg.stockCount), page.tableData[0]?.totalCount, page.tableData[0]?.price]
@@ -101,10 +112,25 @@ describe('the figures of an ordered line', () => {
 })
 
 test.each([
-  ['at prices that show as one', ['1.004', '1.001'], true, [{ price: '1.004', count: 3, totalCount: 36, amount: 3 }]],
-  ['at prices that differ', ['1.004', '1.006'], true, [{ count: '1' }, { count: '2' }]],
-  ['where the settings leave them apart', ['1', '1'], false, [{ count: '1' }, { count: '2' }]],
-])('lines of one goods %s', async (_, [first, second], purchaseOrderMerge, details) => {
+  {
+    where: 'at prices that show as one',
+    prices: ['1.004', '1.001'],
+    merges: true,
+    details: [{ price: '1.004', count: 3, totalCount: 36, amount: 3 }],
+  },
+  {
+    where: 'at prices that differ',
+    prices: ['1.004', '1.006'],
+    merges: true,
+    details: [{ count: '1' }, { count: '2' }],
+  },
+  {
+    where: 'where the settings leave them apart',
+    prices: ['1', '1'],
+    merges: false,
+    details: [{ count: '1' }, { count: '2' }],
+  },
+])('lines of one goods $where', async ({ prices: [first, second], merges: purchaseOrderMerge, details }) => {
   storage.setJson('info', { ...userInfo(), settings: { ORDER_PRICE_ACCURACY: 2 } })
   for (const title of titles) {
     const page = await filled(title, [

@@ -1,9 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
-import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
-import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, say, type Typed, useDesk } from '@/testing/desk'
 import type HighReturnLowAdvanceOrder from './add'
 
 const desk = useDesk()
@@ -27,52 +26,54 @@ async function filled(lines: readonly GoodsLine[] = []) {
 }
 
 describe('one quantity at two prices', () => {
-  const odd = { ...three, outPrice: 1.2345, outAmount: 3.7 }
-  test.each<[string, GoodsLine, LineField, string[], Partial<GoodsLine>]>([
-    [
-      'both amounts follow the quantity',
-      three,
-      'count',
-      ['4'],
-      { totalCount: '48.0000', outAmount: '10.00', inAmount: '8.00' },
-    ],
-    [
-      'a typed price moves its side only',
-      three,
-      'inPrice',
-      ['1.005'],
-      { outPrice: 2.5, outAmount: '7.50', inAmount: '3.02' },
-    ],
-    [
-      'a typed amount gives its price',
-      three,
-      'outAmount',
-      ['10'],
-      { outPrice: '3.3333', outAmount: '10', inPrice: 2, inAmount: 6 },
-    ],
-    ["a batch's cost stays", { ...three, price: 1.8, amount: 7.5 }, 'count', ['4'], { price: 1.8 }],
-    ['a price that cents cannot show stays', odd, 'outAmount', [], { outPrice: 1.2345, outAmount: 3.7 }],
-    ['an emptied price comes back', three, 'outPrice', [''], { outPrice: 2.5, outAmount: '7.50' }],
-    [
-      'goods for nothing keep their price of 0',
-      { ...three, inPrice: 0, inAmount: 0 },
-      'count',
-      ['2'],
-      { inPrice: 0, inAmount: '0.00' },
-    ],
-  ])('%s', async (_, line, key, texts, figures) => {
+  test.each<{ what: string; line?: GoodsLine; typed: Typed; gives: GoodsLine }>([
+    {
+      what: 'both amounts follow the quantity',
+      typed: { count: '4' },
+      gives: { totalCount: '48.0000', outAmount: '10.00', inAmount: '8.00' },
+    },
+    {
+      what: 'a typed price moves its side only',
+      typed: { inPrice: '1.005' },
+      gives: { outPrice: 2.5, outAmount: '7.50', inAmount: '3.02' },
+    },
+    {
+      what: 'a typed amount gives its price',
+      typed: { outAmount: '10' },
+      gives: { outPrice: '3.3333', outAmount: '10', inPrice: 2, inAmount: 6 },
+    },
+    {
+      what: "a batch's cost stays",
+      line: { ...three, price: 1.8, amount: 7.5 },
+      typed: { count: '4' },
+      gives: { price: 1.8 },
+    },
+    {
+      what: 'a price that cents cannot show stays',
+      line: { ...three, outPrice: 1.2345, outAmount: 3.7 },
+      typed: { outAmount: [] },
+      gives: { outPrice: 1.2345, outAmount: 3.7 },
+    },
+    {
+      what: 'an emptied price comes back',
+      typed: { outPrice: '' },
+      gives: { outPrice: 2.5, outAmount: '7.50' },
+    },
+    {
+      what: 'goods for nothing keep their price of 0',
+      line: { ...three, inPrice: 0, inAmount: 0 },
+      typed: { count: '2' },
+      gives: { inPrice: 0, inAmount: '0.00' },
+    },
+  ])('$what', async ({ line = three, typed, gives }) => {
     const page = await filled([line])
-    const popup = page.control({ item: line, type: 'edit', index: 0 })
-    popup.start()
-    await typeInto(popup, key, ...texts, 'enter')
-    expect(page.tableData).toMatchObject([figures])
+    await enterLine(page, line, typed)
+    expect(page.tableData).toMatchObject([gives])
   })
 
   test('a typed amount outlives what is typed on the other side', async () => {
-    const popup = (await filled([three])).control({ item: three, type: 'edit', index: 0 })
-    await typeInto(popup, 'inAmount', '9')
-    await typeInto(popup, 'outPrice', '4', 'enter')
-    expect(popup.goodMsg).toMatchObject({ outAmount: '12.00', inPrice: '3.0000', inAmount: '9.00' })
+    const { line } = await enterLine(await filled([three]), three, { inAmount: '9', outPrice: '4' })
+    expect(line).toMatchObject({ outAmount: '12.00', inPrice: '3.0000', inAmount: '9.00' })
   })
 
   test.each<[GoodsLine, string, unknown]>([
@@ -82,9 +83,7 @@ describe('one quantity at two prices', () => {
   ])('both sides of %o start on %s at %s', async (prices, supPriceSetting, price) => {
     const page = await filled()
     await page.apply({ settings: { supPriceSetting } })
-    const popup = page.control({ item: { ...biscuits, ...prices }, type: 'add', index: -1 })
-    popup.start()
-    expect(popup.goodMsg).toMatchObject({ outPrice: price, inPrice: price })
+    expect(openLine(page, { ...biscuits, ...prices }).goodMsg).toMatchObject({ outPrice: price, inPrice: price })
   })
 })
 
@@ -111,9 +110,7 @@ test("all of a supplier's goods come without prices; a line gets them when it is
     ['0.000', '0.0000', '0.0000'],
     [['', '0.00', '0.00']],
   ])
-  const popup = page.control({ item, type: 'edit', index: 0 })
-  popup.start()
-  await typeInto(popup, 'count', '2', 'enter')
+  await enterLine(page, item, { count: '2' })
   expect(Number(page.tableData[0]?.outPrice)).toBeGreaterThan(0)
   expect(Number(page.tableData[0]?.outAmount)).toBeCloseTo(2 * Number(page.tableData[0]?.outPrice), 2)
 })

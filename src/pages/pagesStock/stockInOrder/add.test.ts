@@ -3,10 +3,9 @@ import { today } from '@/common/date-helper'
 import type { GoodsLine, VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
-import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { SelectDocuments, SelectSupplier } from '@/select-model'
-import { answer, openEditor, say, shown, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, say, shown, type Typed, useDesk } from '@/testing/desk'
 import type StockInOrder from './add'
 
 const desk = useDesk()
@@ -31,21 +30,8 @@ async function receipt(settings: VoucherSettings = {}, lines: GoodsLine[] = [], 
 const saveBody = async () =>
   (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
 
-/** Types into the popup of a line, field by field, and presses Enter. */
-async function enter(page: StockInOrder, item: GoodsLine, typed: Partial<Record<LineField, string>>, index = -1) {
-  const popup = page.control({ item, type: index < 0 ? 'add' : 'edit', index })
-  popup.start()
-  for (const [key, text] of Object.entries(typed)) {
-    const field = popup.figures.find(field => field.key === key)!
-    popup.bindFocus(field)
-    await popup.changeValue(text)
-  }
-  const stored = await popup.changeValue('enter')
-  return { stored: stored !== undefined, line: popup.goodMsg }
-}
-
 describe('what is typed, and what the line holds then', () => {
-  test.each<[string, Partial<Record<LineField, string>>, GoodsLine]>([
+  test.each<[string, Typed, GoodsLine]>([
     ['3 at 2.50', { count: '3', price: '2.5' }, { count: '3', price: '2.5000', amount: '7.50', totalCount: '72.0000' }],
     ['a price finer than cents', { count: '3', price: '1.2346' }, { price: '1.2333', amount: '3.70' }],
     ['an amount for a quantity', { count: '3', amount: '100' }, { price: '33.3333', amount: '100.00' }],
@@ -56,7 +42,7 @@ describe('what is typed, and what the line holds then', () => {
     ['a new retail price', { count: '1', salePrice2: '9.9' }, { price: '4.0000', salePrice2: '9.9' }],
   ])('%s', async (_, typed, expected) => {
     const page = await receipt({ voucherQualityPeriod: 'false', improveNormalOrderPrice: '0' } as never)
-    const { line } = await enter(page, { ...biscuit, purchasePrice: 4, activityPrice: -1, salePrice: 8 }, typed)
+    const { line } = await enterLine(page, { ...biscuit, purchasePrice: 4, activityPrice: -1, salePrice: 8 }, typed)
     expect(line).toMatchObject(expected)
   })
 })
@@ -64,13 +50,16 @@ describe('what is typed, and what the line holds then', () => {
 test('an emptied quantity is none once a gift is typed instead, and comes back on Enter', async () => {
   const seven = { ...biscuit, count: '7', price: '2', amount: '14.00' }
   const page = await receipt({}, [seven])
-  expect((await enter(page, seven, { count: '', giftCount: '2' }, 0)).line).toMatchObject({ count: 0, giftCount: '2' })
-  expect((await enter(page, seven, { count: '' }, 0)).line).toMatchObject({ count: '7', amount: '14.00' })
+  expect((await enterLine(page, seven, { count: '', giftCount: '2' })).line).toMatchObject({ count: 0, giftCount: '2' })
+  expect((await enterLine(await receipt({}, [seven]), seven, { count: '' })).line).toMatchObject({
+    count: '7',
+    amount: '14.00',
+  })
 })
 
 test('a receipt of 3 at 2.50 is 7.50 on the screen, in the save and after it', async () => {
   const page = await receipt()
-  await enter(page, biscuit, { count: '3', price: '2.5' })
+  await enterLine(page, biscuit, { count: '3', price: '2.5' })
   const shownAs = () => [page.lineFigures(page.tableData[0]!)[2], page.totals.map(total => total.text)[1]]
   expect(shownAs()).toEqual(['7.50', '7.50'])
   await page.saveOrder('NOAUDIT')
@@ -78,16 +67,51 @@ test('a receipt of 3 at 2.50 is 7.50 on the screen, in the save and after it', a
   expect([page.state, ...shownAs()]).toEqual(['2', '7.50', '7.50'])
 })
 
-test.each([
-  ['up to the limit', { price: 5, hasFresh: false }, { count: '1', price: '5.5' }, true, '5.5000'],
-  ['above it', { price: 5, hasFresh: false }, { count: '1', price: '5.51' }, false, 5],
-  ['above it without a quantity', { price: 5, hasFresh: false }, { price: '5.51' }, false, 5],
-  ['weighed goods have their own', { price: 5, hasFresh: true }, { count: '1', price: '7.5' }, true, '7.5000'],
-  ['cents of a small amount', { price: 0.9, hasFresh: true }, { count: '0.05', price: '1.3' }, true, '1.4000'],
-  ['goods without a reference', { price: 0, hasFresh: false }, { count: '1', price: '99' }, true, '99.0000'],
-])('how far a price may rise: %s', async (_, goods, typed, stored, price) => {
-  const page = await receipt()
-  const result = await enter(page, { ...biscuit, ...goods }, typed)
+test.each<{ what: string; goods: GoodsLine; typed: Typed; stored: boolean; price: unknown }>([
+  {
+    what: 'up to the limit',
+    goods: { price: 5, hasFresh: false },
+    typed: { count: '1', price: '5.5' },
+    stored: true,
+    price: '5.5000',
+  },
+  {
+    what: 'above it',
+    goods: { price: 5, hasFresh: false },
+    typed: { count: '1', price: '5.51' },
+    stored: false,
+    price: 5,
+  },
+  {
+    what: 'above it without a quantity',
+    goods: { price: 5, hasFresh: false },
+    typed: { price: '5.51' },
+    stored: false,
+    price: 5,
+  },
+  {
+    what: 'weighed goods have their own',
+    goods: { price: 5, hasFresh: true },
+    typed: { count: '1', price: '7.5' },
+    stored: true,
+    price: '7.5000',
+  },
+  {
+    what: 'cents of a small amount',
+    goods: { price: 0.9, hasFresh: true },
+    typed: { count: '0.05', price: '1.3' },
+    stored: true,
+    price: '1.4000',
+  },
+  {
+    what: 'goods without a reference',
+    goods: { price: 0, hasFresh: false },
+    typed: { count: '1', price: '99' },
+    stored: true,
+    price: '99.0000',
+  },
+])('how far a price may rise: $what', async ({ goods, typed, stored, price }) => {
+  const result = await enterLine(await receipt(), { ...biscuit, ...goods }, typed)
   expect([result.stored, result.line.price]).toEqual([stored, price])
   if (!stored) expect(overlay.toast).toBe('该商品的采购单价高于进货价调整比例10%')
 })
@@ -164,13 +188,14 @@ describe('against purchase orders', () => {
     await scan
 
     await page.apply({ settings: { storeInOrderPurchaseGoodsAdd: true } })
-    const typed = { productTime: today(), ...ordered }
-    expect((await enter(page, typed, { count: '10.5' }, 0)).stored).toBe(false)
+    const first = (page: StockInOrder) => page.tableData[0]!
+    page.editGood(0, { productTime: today(), ...ordered })
+    expect((await enterLine(page, first(page), { count: '10.5' })).stored).toBe(false)
     expect(overlay.toast).toBe('入库数量不能大于订货单订货数量')
     expect(page.lineTone(page.tableData[0]!)).toBe('missing')
-    await enter(page, typed, { count: '9' }, 0)
+    await enterLine(page, first(page), { count: '9' })
     expect(page.lineTone(page.tableData[0]!)).toBe('differs')
-    await enter(page, typed, { count: '10' }, 0)
+    await enterLine(page, first(page), { count: '10' })
     expect([page.lineTone(page.tableData[0]!), page.mayDelete(ordered!), page.mayDelete(biscuit)]).toEqual([
       'complete',
       false,
@@ -183,7 +208,8 @@ describe('against purchase orders', () => {
       storeInOrderPurchaseGoodsDelete: 'true',
     })
     await free.pick(true)
-    expect((await enter(free.page, typed, { count: '10.5' }, 0)).stored).toBe(true)
+    free.page.editGood(0, { productTime: today(), ...first(free.page) })
+    expect((await enterLine(free.page, first(free.page), { count: '10.5' })).stored).toBe(true)
     expect([free.page.inDocument, free.page.mayDelete(ordered!)]).toEqual([false, true])
   })
 

@@ -1,10 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
-import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { payDate } from '@/rules/pay-date'
 import { SelectDocuments, SelectSupplier } from '@/select-model'
-import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, say, type Typed, useDesk } from '@/testing/desk'
 import type StockOutOrder from './add'
 
 const desk = useDesk()
@@ -28,14 +27,22 @@ const saveBody = async () =>
 
 describe('the figures of a returned line', () => {
   const five = { ...biscuit, count: 5, price: 2, amount: 10 }
-  test.each<[string, LineField, string[], GoodsLine]>([
-    ['an emptied quantity comes back', 'count', ['3', ''], { count: 5, price: '2.0000', amount: '10.00' }],
-    ['the price follows the rounded amount', 'price', ['1.3333'], { price: '1.3340', amount: '6.67' }],
-    ['a typed amount gives the price', 'amount', ['7'], { price: '1.4000', amount: '7' }],
-  ])('%s', async (_, key, texts, figures) => {
+  test.each<{ what: string; typed: Typed; gives: GoodsLine }>([
+    {
+      what: 'an emptied quantity comes back',
+      typed: { count: ['3', ''] },
+      gives: { count: 5, price: '2.0000', amount: '10.00' },
+    },
+    {
+      what: 'the price follows the rounded amount',
+      typed: { price: '1.3333' },
+      gives: { price: '1.3340', amount: '6.67' },
+    },
+    { what: 'a typed amount gives the price', typed: { amount: '7' }, gives: { price: '1.4000', amount: '7' } },
+  ])('$what', async ({ typed, gives }) => {
     const page = await filled([five])
-    await typeInto(page.control({ item: five, type: 'edit', index: 0 }), key, ...texts, 'enter')
-    expect(page.tableData).toMatchObject([figures])
+    await enterLine(page, five, typed)
+    expect(page.tableData).toMatchObject([gives])
   })
 
   test.each([
@@ -45,9 +52,7 @@ describe('the figures of a returned line', () => {
   ])('a new line starts from %s, never from a promotion', async (supPriceSetting, price) => {
     const page = await filled([], { supPriceSetting, priceSetting: '' })
     const goods = { ...biscuit, activityPrice: 1, newPurchasePrice: 4.2, cost: 0, purchasePrice: 5, price: 7 }
-    const popup = page.control({ item: goods, type: 'add', index: -1 })
-    popup.start()
-    expect(popup.goodMsg).toMatchObject({ price, oldprice: price })
+    expect(openLine(page, goods).goodMsg).toMatchObject({ price, oldprice: price })
   })
 })
 
@@ -130,13 +135,21 @@ describe('from a receipt', () => {
   )
 })
 
-test.each<[string, GoodsLine, string, string | undefined]>([
-  ['no batch', {}, 'BO', '商品[饼干],未选择批次号'],
-  ['more than the batch holds', { batchNo: 'P1', batchStockCount: '9' }, 'BO', '商品[饼干],退货数量不能大于批次库存量'],
-  ['an empty batch', { batchNo: 'P1', batchStockCount: 0 }, 'BO', '商品[饼干],退货数量不能大于批次库存量'],
-  ['a batch of unknown stock', { batchNo: 'P1' }, 'BO', undefined],
-  ['the warehouse chooses', {}, 'CK', undefined],
-])('a return out of a cold store: %s', async (_, batch, batchOut, refusal) => {
+test.each<{ what: string; batch?: GoodsLine; batchOut?: string; refusal?: string }>([
+  { what: 'no batch', refusal: '商品[饼干],未选择批次号' },
+  {
+    what: 'more than the batch holds',
+    batch: { batchNo: 'P1', batchStockCount: '9' },
+    refusal: '商品[饼干],退货数量不能大于批次库存量',
+  },
+  {
+    what: 'an empty batch',
+    batch: { batchNo: 'P1', batchStockCount: 0 },
+    refusal: '商品[饼干],退货数量不能大于批次库存量',
+  },
+  { what: 'a batch of unknown stock', batch: { batchNo: 'P1' } },
+  { what: 'the warehouse chooses', batchOut: 'CK' },
+])('a return out of a cold store: $what', async ({ batch, batchOut = 'BO', refusal }) => {
   const page = await filled([{ ...biscuit, count: '10', price: 2, ...batch }], {}, { ...coldStore, batchOut })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe(refusal ?? '保存成功')
