@@ -91,7 +91,8 @@ export function placeSearch(
     values: {
       [`${organisation}Id`]: merchantId,
       [`${organisation}Name`]: merchantName,
-      ...{ warehouseId, warehouseName },
+      warehouseId,
+      warehouseName,
     },
   }
 }

@@ -60,7 +60,10 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     const query = {
       ...this.fetched,
       ...this.pickerScope(),
-      ...{ orderSupplierId: supplierId, supplierId, 'page.pn': 1, 'page.size': 10_000 },
+      orderSupplierId: supplierId,
+      supplierId,
+      'page.pn': 1,
+      'page.size': 10_000,
     }
     const reply = await reading('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
     const rows = reply?.success ? reply.content?.content : undefined

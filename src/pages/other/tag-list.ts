@@ -35,10 +35,17 @@ export const tagList = (
   fetchPage: (page, size, query) => {
     const { voucherType, timeType, keyword, title, orgId, state, startTime, endTime } = query
     return requestPage<DocumentRow>('voucher/vouchers', {
-      ...{ 'page.pn': page, 'page.size': size, voucherType, timeType },
-      ...{ 'search.no_like': keyword, 'search.title_like': title, 'search.merchant_id_eq': orgId },
-      ...{ 'search.state_eq': state, ...asked(query) },
-      ...{ 'search.operator_time_gte': startTime, 'search.operator_time_lte': endTime },
+      'page.pn': page,
+      'page.size': size,
+      voucherType,
+      timeType,
+      'search.no_like': keyword,
+      'search.title_like': title,
+      'search.merchant_id_eq': orgId,
+      'search.state_eq': state,
+      ...asked(query),
+      'search.operator_time_gte': startTime,
+      'search.operator_time_lte': endTime,
     })
   },
 })

@@ -140,7 +140,10 @@ const summed = (
   requests: readonly { id: string }[],
 ) =>
   read<GoodsLine[]>('voucher/branchApplyVouchers/getSummaryGoodsByRequireIds', {
-    ...{ centreId, merchantId, centreWarehouseId, warehouseId },
+    centreId,
+    merchantId,
+    centreWarehouseId,
+    warehouseId,
     voucherIds: requests.map(({ id }) => id).join(','),
   })
 

@@ -12,8 +12,16 @@ import {
 export const testValue: LabelRecord = {
   fields: {
     ...elementTitles,
-    ...{ code: '6901234567892', name: '样品炸酱面180g*50', no: 'A0000002', unit: '箱', spec: '50/箱' },
-    ...{ price: '12.00', discountRate: '90', vipPrice: '11.00', vipPrice2: '11.00', vipPrice3: '11.00' },
+    code: '6901234567892',
+    name: '样品炸酱面180g*50',
+    no: 'A0000002',
+    unit: '箱',
+    spec: '50/箱',
+    price: '12.00',
+    discountRate: '90',
+    vipPrice: '11.00',
+    vipPrice2: '11.00',
+    vipPrice3: '11.00',
   },
   symbol: '6901234567892',
 }
@@ -40,7 +48,14 @@ export function drawn(element: LabelElement, { dpi }: PaperTemp) {
   const bars = isCode ? barsOf(element) : undefined
   const barHeight = isCode ? Number(element.bcHeight) * PIXELS_PER_MM : 0
   return {
-    ...{ text, textWidth, line, scaleX, scaleY, dot, bars: bars?.path, barHeight },
+    text,
+    textWidth,
+    line,
+    scaleX,
+    scaleY,
+    dot,
+    bars: bars?.path,
+    barHeight,
     width: Math.max(textWidth * scaleX, (bars?.dots ?? 0) * dot, line),
     height: barHeight + line * scaleY,
   }

@@ -30,14 +30,22 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
     const { isNew, nolength } = this
     const rows: FormRow<CategoryEdit>[] = [
       {
-        ...{ label: '类别编号', field: 'no', type: 'ipt', must: true, max: nolength, enabled: () => isNew },
+        label: '类别编号',
+        field: 'no',
+        type: 'ipt',
+        must: true,
+        max: nolength,
+        enabled: () => isNew,
         hint: `请输入类别编号${nolength ? `(限制${nolength}位)` : ''}`,
       },
       { label: '类别名称', field: 'name', type: 'ipt', must: true },
       { label: '上级类别', field: 'parentName', must: true, pick: page => page.pickParent() },
       ...flags.map(
         ({ label, field }): FormRow<CategoryEdit> => ({
-          ...{ label, field, must: true, options: switched(true, false) },
+          label,
+          field,
+          must: true,
+          options: switched(true, false),
           value: ({ form }) => Boolean(form[field]),
         }),
       ),

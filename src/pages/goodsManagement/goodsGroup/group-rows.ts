@@ -34,7 +34,10 @@ const basics: readonly Row[] = [
   { label: '集合类型', field: 'typeText', must: true, enabled: isNew, pick: page => page.pickType() },
   { label: '集合颜色', field: 'themeColor', type: 'colour', shown: isOfType('COUNT_LADDER', 'AMOUNT_LADDER') },
   {
-    ...{ label: '集合状态', field: 'stateText', must: true, enabled: isNew },
+    label: '集合状态',
+    field: 'stateText',
+    must: true,
+    enabled: isNew,
     async pick() {
       const option = await open(SelectCustomer, { title: '集合状态', valueList: states })
       return option && { state: option.key, stateText: option.text }
@@ -42,7 +45,10 @@ const basics: readonly Row[] = [
   },
   { label: '最低起购量', field: 'minCount', type: 'num', shown: isOfType('COUNT_LADDER'), enabled: isNew },
   {
-    ...{ label: '称重商品起购单位', field: 'valueUnitText', shown: isOfType('COUNT_LADDER'), enabled: isNew },
+    label: '称重商品起购单位',
+    field: 'valueUnitText',
+    shown: isOfType('COUNT_LADDER'),
+    enabled: isNew,
     async pick() {
       const option = await open(SelectCustomer, { title: '称重商品起购单位', valueList: units })
       return option && { valueUnit: Number(option.key), valueUnitText: option.text }
@@ -58,7 +64,11 @@ function levelRows(level: Level, type: string | undefined): Row[] {
     name
       ? [
           {
-            ...{ label: `${name}-${level}`, field, type: 'num', decimals: 2, enabled: used },
+            label: `${name}-${level}`,
+            field,
+            type: 'num',
+            decimals: 2,
+            enabled: used,
             left: page => page.leaveField(field),
             slip: page => page.slip(field),
           },
@@ -66,7 +76,10 @@ function levelRows(level: Level, type: string | undefined): Row[] {
       : []
   return [
     {
-      ...{ label: `${captions.level}-${level}`, field: `hasLadder${level}`, options: yesOrNo, enabled: isNew },
+      label: `${captions.level}-${level}`,
+      field: `hasLadder${level}`,
+      options: yesOrNo,
+      enabled: isNew,
       value: ({ form }) => Boolean(form[`hasLadder${level}`]),
     },
     ...figure(captions.from, `ladderCount${level}`),

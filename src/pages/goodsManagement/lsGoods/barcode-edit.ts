@@ -69,13 +69,11 @@ type Row = FormRow<BarcodeEdit<object>>
 export const barcodeField = (at: number): string => `code${at + 1}`
 
 export const barcode = (at: number): Row => ({
-  ...{
-    label: at > 0 ? `条码${at + 1}` : '条码',
-    field: barcodeField(at),
-    type: 'ipt',
-    isCode: true,
-    hint: '请输入条码',
-  },
+  label: at > 0 ? `条码${at + 1}` : '条码',
+  field: barcodeField(at),
+  type: 'ipt',
+  isCode: true,
+  hint: '请输入条码',
   value: page => page.codeList[at],
   write: (page, code) => page.setCode(at, String(code)),
   left: page => page.codeValiData(at),
@@ -88,7 +86,9 @@ export const barcode = (at: number): Row => ({
 })
 
 export const moreCodes: Row = {
-  ...{ label: '新增条码', field: 'codeList', hint: '' },
+  label: '新增条码',
+  field: 'codeList',
+  hint: '',
   value: () => '',
   shown: page => !page.show,
   pick: async page => page.addCode(),

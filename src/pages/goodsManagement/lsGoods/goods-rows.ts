@@ -19,12 +19,19 @@ const offOrOn: RowOption[] = [
 
 const text = (label: string, field: string, more: Partial<Row> = {}): Row => ({ label, field, type: 'ipt', ...more })
 const flag = (label: string, field: string, options: RowOption[], enabled?: Row['enabled']): Row => ({
-  ...{ label, field, options, enabled },
+  label,
+  field,
+  options,
+  enabled,
   value: page => Boolean(page.form[field]),
 })
 /** A figure of two decimals, with its unit. */
 const figure = (label: string, field: string, unit = '', more: Partial<Row> = {}): Row => ({
-  ...{ label, field, type: 'num', hasNum: true, decimals: 2 },
+  label,
+  field,
+  type: 'num',
+  hasNum: true,
+  decimals: 2,
   mark: () => unit,
   ...more,
 })
@@ -50,7 +57,12 @@ const cloud: FormSection<GoodsEdit> = {
   title: '搜云库',
   rows: [
     {
-      ...{ label: '搜条码', field: 'searchCloundCode', type: 'ipt', must: true, max: 20, hint: '请输入商品条码' },
+      label: '搜条码',
+      field: 'searchCloundCode',
+      type: 'ipt',
+      must: true,
+      max: 20,
+      hint: '请输入商品条码',
       value: page => page.searchCloundCode,
       write: (page, code) => {
         page.searchCloundCode = String(code)
@@ -76,12 +88,18 @@ const names: readonly Row[] = [
   { label: '类别', field: 'categoryName', must: true, hint: '请选择类别', pick: page => page.pickCategory() },
   text('单位', 'unit', { must: true }),
   {
-    ...{ label: '品牌', field: 'brandName', must: true, hint: '请选择品牌' },
+    label: '品牌',
+    field: 'brandName',
+    must: true,
+    hint: '请选择品牌',
     enabled: notCombined,
     pick: page => page.pickBrand(),
   },
   {
-    ...{ label: '商品类型', field: 'goodTypeName', must: true, hint: '请选择商品类型' },
+    label: '商品类型',
+    field: 'goodTypeName',
+    must: true,
+    hint: '请选择商品类型',
     enabled: page => !page.keepsType,
     pick: page => page.pickType(),
   },
@@ -107,7 +125,9 @@ const firstPrices: readonly Row[] = [
     left: page => page.changeOtherPrice('deliveryPrice1'),
   }),
   {
-    ...{ label: '供应商', field: 'supplierName', hint: '请选择供应商' },
+    label: '供应商',
+    field: 'supplierName',
+    hint: '请选择供应商',
     enabled: notCombined,
     pick: page => page.pickSupplier(),
   },
@@ -202,7 +222,11 @@ const switches: FormSection<GoodsEdit> = {
 }
 
 const days = (label: string, field: string, hint: string, more: Partial<Row>): Row => ({
-  ...{ label, field, hint, type: 'num', decimals: 0 },
+  label,
+  field,
+  hint,
+  type: 'num',
+  decimals: 0,
   mark: () => '天',
   ...more,
 })
@@ -247,7 +271,9 @@ const remark = (key: string): Row =>
     write: (page, value) => page.setRemark(key, String(value)),
   })
 const weight: Row = {
-  ...{ label: '重量', field: 'goodsWeight', type: 'num' },
+  label: '重量',
+  field: 'goodsWeight',
+  type: 'num',
   mark: () => 'KG',
   shown: ({ form }) => !isScaled(form.goodsType) || form.goodsType === 'SPLIT',
 }

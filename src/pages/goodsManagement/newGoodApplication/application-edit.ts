@@ -44,7 +44,8 @@ export class ApplicationEdit extends RecordEdit<Application> {
 
   async pickType(): Promise<Partial<Application> | undefined> {
     const option = await open(SelectCustomer, {
-      ...{ title: '商品类型', valueList: this.options.goodsTypes },
+      title: '商品类型',
+      valueList: this.options.goodsTypes,
       refuses: ({ key }: Option) => refusesType(key),
     })
     return option && { goodsType: option.key, goodTypeName: option.text }

@@ -8,7 +8,10 @@ type Row = FormRow<ApplicationEdit>
 
 const text = (label: string, field: string, more: Partial<Row> = {}): Row => ({ label, field, type: 'ipt', ...more })
 const number = (label: string, field: string, more: Partial<Row> = {}): Row => ({
-  ...{ label, field, type: 'num', decimals: 2 },
+  label,
+  field,
+  type: 'num',
+  decimals: 2,
   ...more,
 })
 
@@ -17,7 +20,9 @@ const known = (page: ApplicationEdit) => !asksForNew(page)
 
 const goods: readonly Row[] = [
   text('条码', 'code', {
-    ...{ isCode: true, must: true, max: 15 },
+    isCode: true,
+    must: true,
+    max: 15,
     buttons: [{ icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods() }],
   }),
   text('名称', 'name', { must: true }),
@@ -32,7 +37,8 @@ const goods: readonly Row[] = [
 
 const supplier: readonly Row[] = [
   {
-    ...{ label: '选择方式', field: 'addSupplierType' },
+    label: '选择方式',
+    field: 'addSupplierType',
     value: ({ form }) => toNumber(form.addSupplierType),
     options: [
       { text: '已有供应商', value: 0 },
@@ -40,7 +46,10 @@ const supplier: readonly Row[] = [
     ],
   },
   {
-    ...{ label: '供应商', field: 'supplierName', hint: '请选择供应商', shown: known },
+    label: '供应商',
+    field: 'supplierName',
+    hint: '请选择供应商',
+    shown: known,
     // a name that was typed for a new one is nobody's
     value: ({ form }) => form.supplierId && form.supplierName,
     pick: page => page.pickSupplier(),
@@ -51,7 +60,8 @@ const supplier: readonly Row[] = [
   }),
   { label: '供应商类型', field: 'supplierTypeText', pick: page => page.pickSupplierType() },
   number('扣点率设置', 'pointVal', {
-    ...{ hint: '请输入扣点率', mark: () => '%' },
+    hint: '请输入扣点率',
+    mark: () => '%',
     shown: ({ form }) => sharesSales(String(form.supplierType)),
   }),
   text('联系人', 'supplierLinker'),

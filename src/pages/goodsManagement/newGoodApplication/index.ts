@@ -25,8 +25,10 @@ export default {
   defUrl: APPLICATIONS,
   fetchPage: (page, size, { startTime, endTime, ...query }) =>
     requestPage(APPLICATIONS, {
-      ...{ 'page.pn': page, 'page.size': size },
-      ...{ 'search.create_at_gte': startTime, 'search.create_at_lte': endTime },
+      'page.pn': page,
+      'page.size': size,
+      'search.create_at_gte': startTime,
+      'search.create_at_lte': endTime,
       ...query,
     }),
   fields: [

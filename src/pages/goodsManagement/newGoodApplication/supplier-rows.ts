@@ -9,11 +9,17 @@ import { type Area, priceBases, type SupplierForm, sharesSales } from './supplie
 type Row = FormRow<SupplierEdit>
 
 const text = (label: string, field: string, max?: number, more: Partial<Row> = {}): Row => ({
-  ...{ label, field, type: 'ipt', max },
+  label,
+  field,
+  type: 'ipt',
+  max,
   ...more,
 })
 const number = (label: string, field: string, unit: string, more: Partial<Row> = {}): Row => ({
-  ...{ label, field, type: 'num', hint: `请输入${label}` },
+  label,
+  field,
+  type: 'num',
+  hint: `请输入${label}`,
   mark: () => unit,
   ...more,
 })
@@ -33,7 +39,9 @@ const choice = (
   change: (page: SupplierEdit, option: Option) => Partial<SupplierForm>,
   title = label,
 ): Row => ({
-  ...{ label, field, hint: `点击选择${title}` },
+  label,
+  field,
+  hint: `点击选择${title}`,
   async pick(page) {
     const option = await open(SelectCustomer, { title, valueList: options(page) })
     return option && change(page, option)
@@ -56,7 +64,8 @@ const prices: FormSection<SupplierEdit> = {
 const isDated = ({ form }: SupplierEdit) => form.balanceMode === 'DATE'
 const period = (label: string, hint: string, unit: string, dated: boolean): Row =>
   number(label, 'settlePeriod', unit, {
-    ...{ hint, decimals: 0 },
+    hint,
+    decimals: 0,
     shown: page => isDated(page) === dated,
     enabled: ({ form }) => ['OTHER', 'DATE'].includes(form.balanceMode ?? ''),
   })
@@ -106,10 +115,14 @@ export const supplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>
           number('送货周期', 'deliveryPeriod', '天', { decimals: 0, shown: isOfType('NORMAL', 'CONSIGNMENT') }),
           number('租赁金额', 'leaseAmount', '天', { decimals: 2, shown: isOfType('LEASE') }),
           {
-            ...{ label: '区域', field: 'areaName', must: true },
+            label: '区域',
+            field: 'areaName',
+            must: true,
             async pick({ options }) {
               const area: Area | undefined = await open(SelectCustomer, {
-                ...{ title: '区域', valueList: options.areaList, labelProp: 'name' },
+                title: '区域',
+                valueList: options.areaList,
+                labelProp: 'name',
                 refuses: (option: Area) => inState(option, 'DISABLED'),
               })
               return area && { areaId: area.id, areaName: area.name }

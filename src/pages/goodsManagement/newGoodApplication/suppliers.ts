@@ -41,7 +41,8 @@ export const textOf = (options: readonly Option[] | undefined, key: unknown) =>
 export type ChosenSupplier = Pick<Application, 'supplierId' | 'supplierName' | 'supplierType'>
 
 export const chosen = ({ id, name, type }: SupplierRow): ChosenSupplier => ({
-  ...{ supplierId: id, supplierName: name },
+  supplierId: id,
+  supplierName: name,
   supplierType: type,
 })
 

@@ -102,7 +102,10 @@ export default class PickUp extends DocumentEditMixin {
     const { order, details } = found
     return {
       header: {
-        ...{ takeCode, saleVoucherId: order.id, saleVoucherNo: order.billNo, orderNo: order.billNo },
+        takeCode,
+        saleVoucherId: order.id,
+        saleVoucherNo: order.billNo,
+        orderNo: order.billNo,
         saleVoucherType: keyOf(order.voucherType),
         saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
         remark: order.remark,

@@ -40,7 +40,10 @@ export const plan = sources({
     return {
       ask: false,
       header: {
-        ...{ checkVoucherId: id, checkVoucherNo: no, merchantId, merchantName },
+        checkVoucherId: id,
+        checkVoucherNo: no,
+        merchantId,
+        merchantName,
         ...flattenEnums({ planType, planRange }),
         ...takeWarehouse({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
       },

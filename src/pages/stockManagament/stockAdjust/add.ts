@@ -117,7 +117,7 @@ export default class StockAdjust extends DocumentEditMixin {
         const chosen: AdjustType | undefined = await open(SelectCustomer, { title: '调整类型', valueList: this.types })
         if (!chosen) return undefined
         const { type, text: typeName, orderType, storeType } = chosen
-        return { header: { type, typeName, ...{ orderType, storeType } } }
+        return { header: { type, typeName, orderType, storeType } }
       },
     },
     handler(),

@@ -12,8 +12,12 @@ const kind = {
   preset: null,
   fetchPage: (page, size, { supplierId, categoryId, warehouseId, keyword }) =>
     requestPage('stock/stocks', {
-      ...{ 'page.pn': page, 'page.size': size },
-      ...{ supplierId, categoryId, warehouseId, keyword },
+      'page.pn': page,
+      'page.size': size,
+      supplierId,
+      categoryId,
+      warehouseId,
+      keyword,
     }),
   creates: null,
   fields: [

@@ -100,8 +100,12 @@ export default class Transfer extends StockOutEdit {
     const { locationId, locationName, locationNo, outLocationId, outLocationName, outLocationNo } = item
     return {
       ...item,
-      ...{ inLocationId: locationId, inLocationName: locationName, inLocationNo: locationNo },
-      ...{ locationId: outLocationId, locationName: outLocationName, locationNo: outLocationNo },
+      inLocationId: locationId,
+      inLocationName: locationName,
+      inLocationNo: locationNo,
+      locationId: outLocationId,
+      locationName: outLocationName,
+      locationNo: outLocationNo,
     }
   }
 

@@ -25,7 +25,10 @@ export const placeList = {
   foot: null,
   fetchPage: (page: number, size: number, { merchantId, warehouseId, keyword, goodsId, goodsName }: Parameters) =>
     requestPage<DocumentRow>('base/warehouseStorageSpaces', {
-      ...{ 'page.pn': page, 'page.size': size, goodsId, goodsName },
+      'page.pn': page,
+      'page.size': size,
+      goodsId,
+      goodsName,
       'search.s.no_like,s.name_like': keyword,
       'search.s.merchant_id_eq': merchantId,
       'search.s.warehouse_id_eq': warehouseId,

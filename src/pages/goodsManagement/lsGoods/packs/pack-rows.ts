@@ -8,13 +8,17 @@ import type { LevelEdit, PackageEdit, PackEdit } from './pack-edit'
 type Row<Page = PackEdit> = FormRow<Page>
 
 const text = (label: string, field: string): Row => ({ label, field, type: 'ipt' })
-const number = ({ numbering: { typed, most } }: PackEdit): Row => ({
-  ...{ label: '编号', field: 'no', must: true },
-  ...(typed ? { type: 'ipt', max: most } : { hint: '自动生成编号', enabled: () => false }),
-})
+const number = ({ numbering: { typed, most } }: PackEdit): Row => {
+  const row = { ...text('编号', 'no'), must: true }
+  return typed ? { ...row, max: most } : { ...row, type: undefined, hint: '自动生成编号', enabled: () => false }
+}
 /** A price; one above the retail price is warned of. */
 const price = (label: string, field: PriceField, called = label): Row => ({
-  ...{ label, field, type: 'num', hasNum: true, decimals: 2 },
+  label,
+  field,
+  type: 'num',
+  hasNum: true,
+  decimals: 2,
   enabled: page => !page.isChangePrice,
   left: page => page.changevipPrice(field, called),
 })
@@ -37,18 +41,25 @@ const mallPrice = price('商城价', 'wxPrice', '商城零售价')
 
 const packageRows: readonly Row<PackageEdit>[] = [
   {
-    ...{ ...text('名称', 'name'), must: true, hint: '请输入商品名称' },
+    ...text('名称', 'name'),
+    must: true,
+    hint: '请输入商品名称',
     buttons: [{ label: '绑定商品', run: page => page.bindGoods() }],
   },
   { ...text('单位', 'unit'), must: true, left: page => page.changeUnit() },
   {
-    ...{ label: '包含数量', field: 'ratio', type: 'num', decimals: 2 },
+    label: '包含数量',
+    field: 'ratio',
+    type: 'num',
+    decimals: 2,
     write: (page, ratio) => page.changeNum(String(ratio)),
     buttons: [{ icon: 'iconshuaxin', label: '重算价格', run: page => page.initBigPice() }],
   },
   { ...text('商品规格', 'goodsSpec'), must: true, max: 20 },
   {
-    ...{ ...price('进货价', 'purchasePrice'), must: true, kind: 'PURCHASE_PRICE' },
+    ...price('进货价', 'purchasePrice'),
+    must: true,
+    kind: 'PURCHASE_PRICE',
     enabled: page => !page.isChangePrice && !isForeign(page.small.sellWay),
     left: page => page.changeDeliveryPrice(),
   },
@@ -75,7 +86,8 @@ const levelRows: readonly Row<LevelEdit>[] = [
   { label: '比例', field: 'ratio', type: 'num', decimals: 2 },
   text('单位', 'unit'),
   {
-    ...{ label: '商品类型', field: 'goodsType' },
+    label: '商品类型',
+    field: 'goodsType',
     options: [
       { text: '称重商品', value: 'WEIGH' },
       { text: '计数商品', value: 'NUMBER' },
