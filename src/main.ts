@@ -9,6 +9,7 @@ import { ask } from './platform/dialogs'
 import { relaunch, setUpNavigation } from './platform/navigation'
 import { overlay } from './platform/overlay'
 import { runtime } from './platform/runtime'
+import { readStartAddress } from './platform/start-address'
 import { storage } from './platform/storage'
 import { watchStrayScans } from './platform/stray-scans'
 import './styles/base.css'
@@ -24,6 +25,7 @@ setUpNavigation({
     if (!overlay.work || (await ask('正在打印，退出后将中断打印，是否退出?'))) runtime.quit()
   },
 })
+readStartAddress()
 listenForBackKey()
 watchStrayScans()
 addEventListener('storage', () => checkSession())

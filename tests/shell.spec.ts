@@ -74,6 +74,36 @@ test('every function of the menu opens and leads back', async ({ page }) => {
   }
 })
 
+test('what stands in no menu is opened by the address, once', async ({ page }) => {
+  const signInHere = async () => {
+    await fill(page)
+    await submit(page).click()
+  }
+  const title = page.getByRole('heading', { level: 1, name: '库存调整单列表' })
+  await page.goto('/#/pages/stockManagament/stockAdjust/index')
+  await signInHere()
+  await expect(title).toBeVisible()
+  expect(new URL(page.url()).hash).toBe('')
+  await page.goBack()
+  await expect(page.getByText('常用功能')).toBeVisible()
+
+  await page.reload()
+  await signInHere()
+  await expect(page.getByText('常用功能')).toBeVisible()
+  await page.getByRole('button', { name: '其他入库' }).click()
+  const list = page.getByRole('heading', { level: 1, name: '其他入库单列表' })
+  await expect(list).toBeVisible()
+  // typed into the running app it waits for the next reload
+  await page.evaluate(() => location.assign('#/pages/stockManagament/stockAdjust/index'))
+  await expect.poll(() => page.evaluate(() => history.state)).toBe('spare')
+  await expect(list).toBeVisible()
+  await page.goBack()
+  await expect(page.getByText('常用功能')).toBeVisible()
+  await page.reload()
+  await signInHere()
+  await expect(title).toBeVisible()
+})
+
 test('what a user may not do is not there', async ({ page }) => {
   await signIn(page, 'none')
   await expect(page.getByRole('heading', { name: '采购管理' })).toBeVisible()

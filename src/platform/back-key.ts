@@ -21,13 +21,23 @@ export function pressBack(): void {
 
 /**
  * Makes a browser's back key press the app's. The app's screens are no history entries; one spare entry lies over the
- * app's first, and is laid there again each time the key has taken it away.
+ * app's first, and is laid there again each time the key has taken it away. An address that is typed into the running app
+ * only waits there for the next reload.
  */
 export function listenForBackKey(): void {
-  const spare = () => history.pushState('spare', '')
+  let typed = ''
+  const spare = () => history.pushState('spare', '', typed)
   if (history.state !== 'spare') spare()
   addEventListener('popstate', () => {
-    if (history.state === 'spare') return
+    if (history.state === 'spare') {
+      if (typed) history.replaceState('spare', '', typed)
+      return
+    }
+    if (location.hash) {
+      typed = location.hash
+      history.back()
+      return
+    }
     spare()
     pressBack()
   })

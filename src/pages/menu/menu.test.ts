@@ -3,9 +3,11 @@ import { accountSignedIn } from '@/common/accounts'
 import { $http } from '@/common/http'
 import { clearSession } from '@/common/session'
 import { settings } from '@/common/settings'
+import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
+import { openByAddress } from './by-address'
 import { Menu } from './menu'
 
 const reply = vi.spyOn($http, 'get')
@@ -58,4 +60,20 @@ test('the report app is handed the account that signed in now, not the remembere
     extraData: { ...account, username: 'wang', password: 'pw2', hasSkip: 1 },
   })
   expect(menu.current).toBe('')
+})
+
+test.each([
+  ['stockManagament/stockAdjust/index', ['mobile:stocks:stockAdjust:show'], 'stockManagament/stockAdjust/index'],
+  ['stockManagament/stockAdjust/index', ['stockAdjust:show'], 'explain/explain'],
+  ['marketing/marketingList/index', [], 'marketing/marketingList/index'],
+  ['delivery/requireGoodsHandle/add?id=7', ['requireGoodsHandle:handle'], 'delivery/requireGoodsHandle/add'],
+  ['delivery/requireGoodsHandle/add?id=7', ['requireGoodsHandle:details'], 'explain/explain'],
+  ['delivery/requireGoodsHandle/add', ['requireGoodsHandle:handle'], undefined],
+  ['pagesStock/stockInOrder/index', ['stockInOrder:show'], undefined],
+])('the address %s, for who holds %j, opens %s', async (address, codes, opened) => {
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
+  screens.splice(0)
+  storage.setJson('permissions', codes)
+  await openByAddress(`/pages/${address}`)
+  expect(screens.map(({ path }) => path)).toEqual(opened ? [`/pages/${opened}`] : [])
 })

@@ -5,7 +5,9 @@ import { settings } from '@/common/settings'
 import { failureText } from '@/platform/not-here'
 import { toast } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
+import { takeStartAddress } from '@/platform/start-address'
 import { storage } from '@/platform/storage'
+import { openByAddress } from './by-address'
 
 interface Authorization {
   user?: Record<string, unknown>
@@ -17,6 +19,8 @@ export class Menu extends Behaviour {
   current: '' | 'menu' | 'my' = ''
   /** The user's rights as they were loaded last. */
   permissions: readonly string[] = []
+  /** The screen that the page's address asked for; it opens over the first menu, and is forgotten with that one's session. */
+  private address = takeStartAddress()
 
   /** Loads who the user is and what he may do, each time the menu shows. */
   async getAuthorization(): Promise<void> {
@@ -29,6 +33,9 @@ export class Menu extends Behaviour {
     storage.setJson('permissions', this.permissions)
     storage.setJson('info', reply.content?.user ?? {})
     this.current ||= 'menu'
+    const { address } = this
+    this.address = ''
+    if (address) await openByAddress(address)
   }
 
   setCurrent(tab: 'menu' | 'my'): void {
