@@ -37,8 +37,9 @@ export const draftsOf = (...paths: readonly string[]): Draft[] =>
     ({ path, owner }) => owner === currentOwner() && paths.some(of => path === of || path.startsWith(`${of}?`)),
   )
 
-export function listDraft(draft: Draft): void {
-  storage.setJson(KEY, [draft, ...all().filter(({ id }) => id !== draft.id)])
+/** Lists unsaved work; false where the device won't remember that when the app has been closed. */
+export function listDraft(draft: Draft): boolean {
+  return storage.setJson(KEY, [draft, ...all().filter(({ id }) => id !== draft.id)])
 }
 
 export async function dropDraft(id: string): Promise<void> {

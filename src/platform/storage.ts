@@ -20,14 +20,17 @@ export const storage = {
     }
   },
 
-  set(key: string, value: string): void {
+  /** Stores a value; false where it is kept for this visit only. */
+  set(key: string, value: string): boolean {
     try {
       const target = device()
       if (!target) throw new Error('no storage')
       target.setItem(key, value)
       unsaved.delete(key)
+      return true
     } catch {
       unsaved.set(key, value)
+      return false
     }
   },
 
@@ -45,8 +48,8 @@ export const storage = {
     return parseJson<T>(this.get(key))
   },
 
-  setJson(key: string, value: unknown): void {
-    this.set(key, JSON.stringify(value))
+  setJson(key: string, value: unknown): boolean {
+    return this.set(key, JSON.stringify(value))
   },
 }
 

@@ -1,10 +1,8 @@
-import { Behaviour } from '@/common/behaviour'
-import { $http, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { $http, isDone, type Parameters, type ResponseEnvelope } from '@/common/http'
+import { Edit } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
-import { ServerTask } from '@/forms/server-task'
-import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
-import { masked, toast } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 
 /** What the server sends for a record's form: the record, or the defaults of a new one. */
 export interface RecordReply<Form> {
@@ -35,7 +33,7 @@ export type Refusal = readonly [message: string, field?: string]
  * A record of master data in its form: loaded, changed field by field, checked, sent as a whole, and left. Whatever the
  * server sent with it and the form doesn't show goes back as it came.
  */
-export abstract class RecordEdit<Form extends object> extends Behaviour {
+export abstract class RecordEdit<Form extends object> extends Edit {
   /** The records' address; a new one is made at "create", a stored one changed at its id and "update". */
   protected abstract readonly path: string
 
@@ -47,39 +45,14 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
   pointed = ''
 
   form = {} as Form
-  loading: 'running' | 'done' | 'failed' = 'running'
-  /** The server has refused to show the record: it may be gone. */
-  refused = false
-  /** The user has entered something that no save has taken yet. */
-  unsaved = false
-  /** The server still works on the save: nothing more can be changed or sent. */
-  task: ServerTask | undefined
-  /** Whether a new record was stored is not known. */
-  unconfirmed = false
-  private saving = false
-  protected left = false
-
-  /** The stored record's id; empty for a new one. */
-  selectId: string
-  /** Opened to view only. */
-  readonly show: boolean
-  /** The address at which the list opens the form again with what was left unsaved, where that isn't its path alone. */
-  readonly keptAt: string | undefined
 
   constructor(screen: Pick<Screen, 'query' | 'onLeave'>) {
-    super()
-    this.selectId = screen.query.id ?? ''
-    this.show = Boolean(screen.query.show || screen.query.isEdit)
-    screen.onLeave.add(() => {
-      this.left = true
-    })
+    super(screen)
+    if (screen.query.isEdit) this.show = true
   }
 
   get isNew(): boolean {
     return this.selectId === ''
-  }
-  get readonly(): boolean {
-    return this.show || this.loading !== 'done' || this.task !== undefined
   }
   protected get address(): string {
     return this.isNew ? `${this.path}/create` : `${this.path}/${encodeURIComponent(this.selectId)}/update`
@@ -91,19 +64,14 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
   }
 
   async getData(): Promise<void> {
-    this.loading = 'running'
-    const reply = await reading('加载中', () => this.load())
-    const content = reply?.status === 2000 ? reply.content : undefined
-    // a new record may come with nothing to begin from
-    const formData = content?.formData ?? (this.isNew ? ({} as Form) : undefined)
-    if (content && formData) {
-      this.take({ ...content, formData })
-      this.loading = 'done'
-      return
-    }
-    this.refused = reply?.status !== undefined && reply.status !== 2000
-    this.loading = 'failed'
-    if (reply) toast((reply.status !== 2000 && reply.message) || '加载失败')
+    const content = await this.arrival(
+      () => this.load(),
+      // a new record may come with nothing to begin from
+      ({ formData }) => this.isNew || Boolean(formData),
+    )
+    if (!content) return
+    this.take({ ...content, formData: content.formData ?? ({} as Form) })
+    this.loading = 'done'
   }
 
   /** Fills the form from what has been loaded. */
@@ -165,33 +133,23 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
   }
 
   async saveGoods(): Promise<void> {
-    this.task?.show()
-    if (this.saving || this.readonly) return
-    this.saving = true
-    try {
+    if (this.show) return
+    await this.submit(async () => {
       const refusal = this.refusal()
       if (refusal) this.refuse(refusal)
       else if (await this.agrees()) await this.confirmSave()
-    } finally {
-      this.saving = false
-    }
+    })
   }
 
   /** Sends the record. What was entered stays on the screen until the server has taken it. */
   protected async confirmSave(): Promise<void> {
-    const again = '上次保存没有收到结果，可能已经生成。是否再次保存?'
-    if (this.unconfirmed && !(await ask(again))) return
-    const before = this.unconfirmed
-    // until the answer has come the server may hold the record, whatever becomes of the app
-    this.unconfirmed = this.isNew
-    const reply = await settled(masked('加载中...', () => this.send(this.body())))
-    // a refusal too can have the status of an answer that has come
-    const taken = reply?.success ?? reply?.status === 2000
-    if (taken) this.unconfirmed = false
-    else if (reply?.status !== undefined) this.unconfirmed = before
-    if (this.left) return
-    if (taken) await this.accepted(reply!)
-    else if (reply) toast(reply.message || '保存失败', 3000)
+    if (!(await this.mayGoAgain())) return
+    const reply = await this.sent('加载中...', () => this.send(this.body()))
+    const done = isDone(reply)
+    if (done) this.unconfirmed = false
+    if (!reply || this.left) return
+    if (done) await this.accepted(reply)
+    else toast(reply.message || '保存失败', 3000)
   }
 
   /** The server has taken the record. */
@@ -204,8 +162,7 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
   protected async follow(taskId: unknown, done?: string): Promise<void> {
     // until the outcome is known the server may hold the record, whatever becomes of the app
     this.unconfirmed = this.isNew
-    this.task = new ServerTask(String(taskId))
-    const { code, msg, isClose } = (await this.task.outcome(() => !this.left)) ?? {}
+    const { code, msg, isClose } = (await this.outcome(String(taskId))) ?? {}
     if (this.left) return
     this.task = undefined
     if (code === 2 || code === -1) this.unconfirmed = false
@@ -226,8 +183,8 @@ export abstract class RecordEdit<Form extends object> extends Behaviour {
   }
 
   async goBack(): Promise<void> {
-    // whoever is to look whether his save arrived finds what he entered again
-    if (this.unsaved && (this.unconfirmed || this.task)) this.putAside()
-    else if (!this.unsaved || this.show || (await ask('是否确认返回?若没有保存则数据会被清空'))) this.leave()
+    if (!(await this.mayLeave())) return
+    if (this.unsaved) this.putAside()
+    else this.leave()
   }
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { draftsOf } from '@/forms/drafts'
 import { type KeptTexts, keptTexts } from '@/platform/kept-texts'
-import { back, screens } from '@/platform/navigation'
+import { back, screens, setUpNavigation } from '@/platform/navigation'
 import { storage } from '@/platform/storage'
 import { openScreen, say, useDesk } from '@/testing/desk'
 import { RecordEdit, type RecordReply } from './record-edit'
@@ -26,7 +26,7 @@ beforeEach(() => {
 // what a screen still writes after it has been left must not land in the next test
 afterEach(async () => {
   for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
-  await new Promise(resolve => setTimeout(resolve, 20))
+  await new Promise(resolve => setTimeout(resolve, 150))
 })
 
 interface Goods {
@@ -137,6 +137,15 @@ test('a first save without an answer is remembered: over a refusal, and when the
   expect(await desk.requests('goods/create')).toHaveLength(4)
 })
 
+test('a first save that the end of the session refused has made nothing', async () => {
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
+  const page = await open()
+  page.set({ name: '苏打饼' })
+  await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 4010 } })
+  await page.saveGoods()
+  await vi.waitFor(() => expect(storage.getJson('drafts')).toMatchObject([{ no: '苏打饼', unconfirmed: false }]))
+})
+
 test('what is still being written when the record is saved does not come back', async () => {
   const page = await open('1001')
   let end = () => {}
@@ -149,6 +158,6 @@ test('what is still being written when the record is saved does not come back', 
   page.unsaved = false
   back()
   end()
-  await new Promise(resolve => setTimeout(resolve, 50))
+  await new Promise(resolve => setTimeout(resolve, 150))
   expect([draftsOf(path), stored.size]).toEqual([[], 0])
 })

@@ -103,6 +103,17 @@ test.each([
   expect(page.state).toBe('2')
 })
 
+test.each([
+  [{ status: 2000, message: 'OK', content: {} }, '保存没有收到结果'],
+  [{ status: 2000, success: false, message: '仓库正在盘点' }, '仓库正在盘点'],
+])("a saved document isn't loaded over what was entered when %o answers its save", async (reply, told) => {
+  const page = await saved()
+  page.editGood(-1, soap)
+  await desk.order('on', { method: 'POST', path: 'vouchers/create', reply })
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.state, page.tableData.length]).toEqual([told, '1', 2])
+})
+
 test('a saved document whose sources are chosen again becomes a new one, and nobody makes two of it unasked', async () => {
   class Sale extends OtherIn {
     override readonly sourceFields = ['orderInfos', 'orderId'] as const

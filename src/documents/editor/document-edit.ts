@@ -13,6 +13,7 @@ import {
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { GoodsEntry } from '@/documents/goods/goods-entry'
+import { ASK_TO_LEAVE } from '@/forms/edit'
 import { ask, open } from '@/platform/dialogs'
 import { back, functionOf } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
@@ -61,8 +62,6 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   get mark(): readonly [text: string | undefined, colour: string] {
     return marks[this.form.state ?? ''] ?? [this.form.stateText, 'var(--warning)']
   }
-  /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
-  readonly setsPrices: boolean = false
   /** Whether it prints: the frame then shows the printer. */
   readonly prints: boolean = false
   /** What the title bar says over the header, where that isn't the title. */
@@ -142,19 +141,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- leaving ----
 
-  /** What is asked before the screen is left, if anything: a task, say, asks only while something is unsaved. */
-  protected leaveQuestion(): string | undefined {
-    return this.state === '3' ? undefined : '是否确认返回?若没有保存则数据会被清空'
-  }
-
-  private async mayLeave(): Promise<boolean> {
-    // whoever is to look whether his save arrived finds what he entered again
-    if (this.loading !== 'done' || this.unconfirmed || this.task) return true
-    const question = this.leaveQuestion()
-    if (!question) return true
-    if (!(await ask(question))) return false
-    this.unsaved = false
-    return true
+  protected override leaveQuestion(): string | undefined {
+    return this.state === '3' ? undefined : ASK_TO_LEAVE
   }
 
   /** Goes on with what was entered in an earlier visit. */
@@ -282,37 +270,29 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Saves the document, or approves it as it was last saved. */
   async saveOrder(action: Action): Promise<void> {
-    if (!this.maySubmit()) return
-    const refusal =
-      this.firstMissing(this.saveChecks) ??
-      (this.needsLines && this.tableData.length === 0 ? this.noLines : undefined) ??
-      firstOf(this.tableData, line => this.refuseSave(line))
-    if (refusal) {
-      toast(refusal, 3000)
-      return
-    }
-    this.submitLoading = true
-    try {
+    await this.submit(async () => {
+      const refusal =
+        this.firstMissing(this.saveChecks) ??
+        (this.needsLines && this.tableData.length === 0 ? this.noLines : undefined) ??
+        firstOf(this.tableData, line => this.refuseSave(line))
+      if (refusal) {
+        toast(refusal, 3000)
+        return
+      }
       const body = this.compose()
       if (!(await this.confirmSave(body, action))) return
       const zero = this.zeroLines(body.details, action)
       if (zero.length > 0 && !(await this.dropZeroLines(body, zero, action))) return
       await this.mulitiAudit(body, action)
-    } finally {
-      this.submitLoading = false
-    }
+    })
   }
 
   /** The audit log of a document that is only read: this user decides on it next. */
-  private async decide(): Promise<void> {
-    if (!this.maySubmit()) return
-    this.submitLoading = true
-    try {
+  private decide(): Promise<void> {
+    return this.submit(() => {
       const body = this.compose()
-      await this.showAuditLog(body, () => this.passesWhole(body))
-    } finally {
-      this.submitLoading = false
-    }
+      return this.showAuditLog(body, () => this.passesWhole(body))
+    })
   }
 
   /** Asks what an approval asks while the document is edited; but who only reads it leaves no line out. */

@@ -135,9 +135,11 @@ test('a first save without an answer is looked for without losing the lines; who
 })
 
 test('unsaved work opens again at the address of what was being done', async () => {
-  const page = await open()
+  const page = await openEditor('stockManagament/otherIn')
   const keptAt = `${path}?confirm=true`
   Object.assign(page, { keptAt })
+  new DraftKeeper(page, screens.at(-1)!)
+  await page.init()
   await page.apply({ header, lines: [biscuit] })
   expect((await drafts(1)).path).toBe(keptAt)
 })
@@ -152,7 +154,16 @@ test('who leaves while his save runs as a task keeps what he entered, in case it
   expect(draftsOf(path)).toHaveLength(1)
 })
 
-test('a save that came back with exceptional goods is not taken for the change of somebody else', async () => {
+/** A colleague changes the first line of a document and saves it. */
+async function interfere(id: string, family?: string, change: Partial<GoodsLine> = { count: '7' }): Promise<void> {
+  const other = await open({ id }, family)
+  other.editGood(0, { ...other.tableData[0], ...change })
+  const saved = other.saveOrder('NOAUDIT')
+  if (family) await say(true)
+  await saved
+}
+
+test('new master data of exceptional goods is kept; only what others save after that save is asked about', async () => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(0, { ...biscuit, count: '9' })
@@ -163,12 +174,53 @@ test('a save that came back with exceptional goods is not taken for the change o
     reply: { content: { exceptionDetails } },
     merge: true,
   })
-  await Promise.all([page.saveOrder('NOAUDIT'), answer(DkCkOdGoods)])
-  page.editGood(-1, soap)
+  const [, { apply }] = await Promise.all([page.saveOrder('NOAUDIT'), answer(DkCkOdGoods)])
+  ;(apply as (rows: object[]) => void)([{ id: '1001', name: '苏打饼干' }])
   const draft = await drafts(1)
+  await vi.waitFor(() => expect(page.base).not.toBe(''))
   endSession()
   const again = await resume(draft)
-  await vi.waitFor(() => expect(again.tableData).toHaveLength(2))
+  await vi.waitFor(() => expect(again.tableData).toMatchObject([{ name: '苏打饼干', count: '9' }]))
+  endSession()
+  await interfere(id)
+  await resume(draft)
+  expect(await say(false)).toBe('单据已被他人修改，是否以未保存的内容继续?')
+})
+
+test('an acceptance that is taken up again is asked about once a colleague has saved his', async () => {
+  const family = 'pagesDistribut/requireAccept'
+  const { id } = await desk.order('document', {
+    voucherType: 'SL_DELIVERY',
+    voucher: { ...header, centreId: '101', state: 'AUDIT', confirmState: 'NO' },
+    details: [{ ...biscuit, amount: 7.5 }],
+  })
+  const page = await open({ id }, family)
+  page.editGood(0, { ...page.tableData[0], confirmCount: '2' })
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  await vi.waitFor(() => expect(page.base).not.toBe(''))
+  page.editGood(0, { ...page.tableData[0], confirmCount: '1' })
+  const kept = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
+  endSession()
+  const again = await open({ id, draft: kept.id }, family)
+  await vi.waitFor(() => expect(again.tableData).toMatchObject([{ confirmCount: '1' }]))
+  endSession()
+  await interfere(id, family, { confirmCount: '3' })
+  await open({ id, draft: kept.id }, family)
+  expect(await say(false)).toContain('已被他人修改')
+})
+
+test('who left while the server was saving hears that the document is another one by now', async () => {
+  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+  const page = await open({ id })
+  page.editGood(0, { ...biscuit, count: '9' })
+  const draft = await drafts(1)
+  await desk.order('task', { on: 'save', polls: 1 })
+  void page.saveOrder('NOAUDIT')
+  await vi.waitFor(() => expect(page.task).toBeDefined())
+  endSession()
+  await vi.waitFor(() => expect(stored.get(`${draft.id}/`)).toContain('"saving":true'))
+  await resume(draft)
+  expect(await say(false)).toBe('单据在上次保存后有变动，是否以未保存的内容继续?')
 })
 
 test('a document that others have gone on with: approved it is only shown, changed the user decides', async () => {
@@ -214,6 +266,14 @@ test('a price that a colleague has changed meanwhile is not written over without
   await other.saveOrder('NOAUDIT')
   await open({ id, draft }, family)
   expect(await say(false)).toContain('已被他人修改')
+})
+
+test('unsaved work that would not be listed again after the app is closed is warned of', async () => {
+  const full = vi.spyOn(storage, 'set').mockReturnValue(false)
+  const page = await open()
+  await page.apply({ header, lines: [biscuit] })
+  await vi.waitFor(() => expect(overlay.toast).toContain('无法保留'))
+  full.mockRestore()
 })
 
 test('a store that is full disturbs nothing, and gets every line once it has room', async () => {

@@ -24,7 +24,7 @@ export function takeStep(page: VoucherProtocol, { content, message }: SaveReply,
   if (action === 'AUDIT') {
     page.show = true
     if (content?.voucher) page.form = flattenEnums(content.voucher)
-  }
+  } else void page.readBase()
   page.happened('saved')
   toast((action === 'AUDIT' && done) || message || '保存成功')
   return true

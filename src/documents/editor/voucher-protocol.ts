@@ -1,14 +1,5 @@
-import { Behaviour, shallow } from '@/common/behaviour'
-import {
-  $http,
-  isDone,
-  isRefused,
-  type Parameters,
-  type ResponseEnvelope,
-  reading,
-  sending,
-  settled,
-} from '@/common/http'
+import { shallow } from '@/common/behaviour'
+import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, sending, settled } from '@/common/http'
 import type { PriceKind } from '@/common/session'
 import type {
   Action,
@@ -25,12 +16,13 @@ import type {
   VoucherSettings,
 } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
-import { ServerTask } from '@/forms/server-task'
+import { Edit } from '@/forms/edit'
 import { ask, open } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
-import { masked, toast } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { costsOf } from '@/rules/costs'
+import { fingerprint } from './fingerprint'
 
 export type SaveReply = ResponseEnvelope<{
   voucher?: { id?: string; no?: string }
@@ -49,9 +41,6 @@ export interface Family {
    */
   priceKind: PriceKind | null
 }
-
-/** What is said of a first save whose outcome nobody knows. */
-const UNCONFIRMED = '保存没有收到结果，单据可能已经生成，请先到列表中确认'
 
 /** What can happen to a document that is open for editing, and the editor's state after it. */
 const stateAfter = {
@@ -74,24 +63,10 @@ export type Happening = keyof typeof stateAfter
  * The state is set by what happened, never by watching the data. A family whose documents are sent in a way of their own
  * replaces a step: `mulitiAudit` asks the user, `post` sends, `accepted` takes over what the server made of it.
  */
-export abstract class VoucherProtocol extends Behaviour {
+export abstract class VoucherProtocol extends Edit {
   readonly httpPrefix: string = 'voucher/vouchers'
 
-  /** The document's id; empty until a new document has been saved. */
-  selectId: string
-  /** Opened to view only. */
-  show: boolean
   state: EditorState = '1'
-  /** Whether the document has arrived; nothing can be saved before it has. */
-  loading: 'running' | 'done' | 'failed' = 'running'
-  /** The last load failed by the server's own word: there is no such document to edit. */
-  refused = false
-  /** The user has entered something that no save has taken yet. */
-  unsaved = false
-  submitLoading = false
-  /** A server task whose outcome is not known yet. Until it is, the document is neither changed nor sent again. */
-  task: ServerTask | undefined
-
   form: VoucherHeader = {}
   tableData: readonly GoodsLine[] = shallow([])
   settingForm: VoucherSettings = {}
@@ -102,24 +77,18 @@ export abstract class VoucherProtocol extends Behaviour {
   isNextAudit = false
   auditLogs: AuditLogEntry[] = []
 
-  /** What became of a new document's first save is not known: the server may hold the document already. */
-  unconfirmed = false
+  /** The fingerprint of the document as the server was last known to hold it; empty when that isn't known. */
+  base = ''
+  /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
+  readonly setsPrices: boolean = false
   private endedTask = ''
-  protected left = false
-  /** The address at which the list opens unsaved work again, where that isn't the screen's path alone. */
-  readonly keptAt: string | undefined
 
   constructor(
     protected readonly screen: Screen,
     private readonly family: Family,
   ) {
-    super()
-    this.selectId = screen.query.id ?? ''
-    this.show = Boolean(screen.query.show)
+    super(screen)
     if (this.show) this.state = '3'
-    screen.onLeave.add(() => {
-      this.left = true
-    })
   }
 
   get title(): string {
@@ -169,9 +138,9 @@ export abstract class VoucherProtocol extends Behaviour {
 
   // ---- the document ----
 
-  /** Nothing can be changed: approved, opened to view, not loaded, or in the hands of a running task. */
-  get readonly(): boolean {
-    return this.state === '3' || this.loading !== 'done' || this.task !== undefined
+  /** An approved document can't be changed either. */
+  override get readonly(): boolean {
+    return this.state === '3' || super.readonly
   }
 
   /** Whether the user may change the goods now. While a task runs, its dialog tells him why not. */
@@ -198,17 +167,12 @@ export abstract class VoucherProtocol extends Behaviour {
 
   /** Loads the document. Whatever was saved before stays saved, unless the load was for something that has happened. */
   async init(happening: Happening = this.state === '2' ? 'saved' : 'opened'): Promise<boolean> {
-    this.loading = 'running'
-    const reply = await reading('加载中', () => this.fetchVoucher())
-    if (this.left) return false
-    const content = reply?.status === 2000 ? reply.content : undefined
-    // a document without its lines would be saved without them
-    if (!content || (this.selectId && !Array.isArray(content.details))) {
-      this.refused = reply?.status !== undefined && reply.status !== 2000
-      this.loading = 'failed'
-      if (reply) toast((reply.status !== 2000 && reply.message) || '加载失败')
-      return false
-    }
+    const content = await this.arrival(
+      () => this.fetchVoucher(),
+      // a document without its lines would be saved without them
+      ({ details }) => !this.selectId || Array.isArray(details),
+    )
+    if (!content) return false
     try {
       this.take(content, happening)
     } catch (error) {
@@ -219,6 +183,7 @@ export abstract class VoucherProtocol extends Behaviour {
   }
 
   private take(content: VoucherLoadReply, happening: Happening): void {
+    this.base = fingerprint(content, this.setsPrices)
     this.orderPrefix = content.orderPrefix ?? ''
     this.isMultiAudit = Boolean(content.isMultiAudit)
     this.isNextAudit = Boolean(content.isNextAudit)
@@ -241,11 +206,7 @@ export abstract class VoucherProtocol extends Behaviour {
 
   // ---- saving and approving ----
 
-  /** Whether a save or audit may start now. A running task shows its dialog again instead. */
-  protected maySubmit(): boolean {
-    this.task?.show()
-    return !this.submitLoading && !this.task && this.loading === 'done'
-  }
+  protected override readonly unanswered: string = '保存没有收到结果，单据可能已经生成，请先到列表中确认'
 
   /** Sends a save; or leads an audit through what it needs first. */
   protected async mulitiAudit(body: VoucherSaveBody, action: Action): Promise<void> {
@@ -257,8 +218,7 @@ export abstract class VoucherProtocol extends Behaviour {
 
   /** True when the document lies saved on the server, as it is on the screen. */
   protected async save(body: VoucherSaveBody): Promise<boolean> {
-    if (this.unconfirmed && !(await ask(`上次${UNCONFIRMED}。是否再次保存?`))) return false
-    return this.sendForm('NOAUDIT', body)
+    return (await this.mayGoAgain()) && this.sendForm('NOAUDIT', body)
   }
 
   /** One request: a save brings the whole document, an audit approves it as it was last saved. */
@@ -274,33 +234,29 @@ export abstract class VoucherProtocol extends Behaviour {
   /** What the screen says while it waits for the answer. */
   protected readonly sending: Readonly<Record<Action, string>> = { NOAUDIT: '保存中...', AUDIT: '保存中...' }
 
-  /** Whether a reply to a save names what was made of it; without that, nobody knows whether anything was. */
-  protected isNamed({ content }: SaveReply): boolean {
-    return Boolean(this.selectId || content?.voucher?.id || content?.asyncTaskId)
+  /** Whether a reply names what was made of a save; without that, nobody knows whether anything was. */
+  protected isNamed({ content }: SaveReply, action: Action): boolean {
+    return action === 'AUDIT' || Boolean(content?.voucher?.id || content?.asyncTaskId)
   }
 
-  /** Sends the document one step further. Only a refusal of the server's own says that it didn't go. */
+  /** Sends the document one step further. */
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
-    const before = this.unconfirmed
-    // until the answer has come the server may hold the document, whatever becomes of the app
-    if (action === 'NOAUDIT' && !this.selectId) this.unconfirmed = true
-    const reply = await sending(this.sending[action], () => this.post(action, body, decision))
-    const refused = isRefused(reply)
-    if (refused) this.unconfirmed = before
+    const reply = await this.sent(this.sending[action], () => this.post(action, body, decision))
     if (this.left) return false
-    if (reply && isDone(reply) && this.isNamed(reply)) {
+    const done = isDone(reply)
+    if (reply && done && this.isNamed(reply, action)) {
       const { voucher, asyncTaskId } = reply.content ?? {}
       this.takeIdentity(voucher)
       // a task may still make nothing of a new document
       this.unconfirmed = Boolean(asyncTaskId) && !this.selectId
       return asyncTaskId ? this.followTask(asyncTaskId, action) : this.accepted(reply, action)
     }
-    if (refused) toast(reply?.message || '保存失败', 3000)
+    if (isRefused(reply)) toast(reply?.message || '保存失败', 3000)
     else if (action === 'AUDIT') {
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
-    } else if (!this.selectId) toast(UNCONFIRMED, 3000)
-    else if (reply) toast(reply.message || '保存失败', 3000)
+    } else if (!this.selectId) toast(this.unanswered, 3000)
+    else if (reply) toast(done ? '保存没有收到结果' : reply.message || '保存失败', 3000)
     return false
   }
 
@@ -309,6 +265,7 @@ export abstract class VoucherProtocol extends Behaviour {
     const exceptions = this.exceptions(content?.exceptionDetails)
     this.happened(exceptions ? 'flawed' : 'saved')
     if (exceptions) {
+      void this.readBase()
       this.showExceptions(exceptions)
       return false
     }
@@ -316,6 +273,13 @@ export abstract class VoucherProtocol extends Behaviour {
     if (loaded) toast(action === 'AUDIT' ? this.form.stateText : '保存成功')
     if (loaded && action === 'AUDIT' && this.isClosed(this.form)) this.auditConfirm()
     return loaded
+  }
+
+  /** Learns how the server holds a document whose save no load follows, so that nobody's later changes go unnoticed. */
+  async readBase(): Promise<void> {
+    this.base = ''
+    const reply = await settled(this.fetchVoucher())
+    if (isDone(reply) && reply?.content) this.base = fingerprint(reply.content, this.setsPrices)
   }
 
   /** A saved document keeps its id from the first reply on: no second one is made of it, whatever fails next. */
@@ -330,14 +294,12 @@ export abstract class VoucherProtocol extends Behaviour {
   /** Takes a rejected document back, to be edited again. */
   async callbackOrder(): Promise<void> {
     if (!(await ask('是否确认召回该单据?'))) return
-    const reply = await settled(
-      masked('召回中...', () =>
-        $http.post(`voucher/vouchers/${this.selectId}/callback`, { voucherType: this.voucherType }),
-      ),
+    const reply = await sending('召回中...', () =>
+      $http.post(`voucher/vouchers/${this.selectId}/callback`, { voucherType: this.voucherType }),
     )
     if (this.left) return
-    if (reply?.status !== undefined && reply.status !== 2000) {
-      toast(reply.message || '召回失败')
+    if (isRefused(reply)) {
+      toast(reply?.message || '召回失败')
       return
     }
     const { show } = this
@@ -370,8 +332,7 @@ export abstract class VoucherProtocol extends Behaviour {
 
   /** Waits for a task; `own` is false for one that somebody else started and this user only watches. */
   private async followTask(taskId: string, action: Action, own = true): Promise<boolean> {
-    this.task = new ServerTask(taskId)
-    const progress = await this.task.outcome(() => !this.left)
+    const progress = await this.outcome(taskId)
     if (this.left) return false
     this.task = undefined
     this.endedTask = taskId

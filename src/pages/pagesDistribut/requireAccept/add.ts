@@ -83,6 +83,10 @@ export default class Acceptance extends DocumentEditMixin {
   protected override post(action: Action, body: VoucherSaveBody): Promise<SaveReply> {
     return sendStep(this, { NOAUDIT: 'confirmSave', AUDIT: `${this.selectId}/confirm` }, action, body)
   }
+  /** The answer to a save says nothing of the delivery. */
+  protected override isNamed() {
+    return true
+  }
   /** What was typed stays as it is: a load would put what was sent in the place of quantities of 0. */
   protected override async accepted(reply: SaveReply, action: Action) {
     return takeStep(this, reply, action, '验收成功')

@@ -1,0 +1,122 @@
+import { Behaviour } from '@/common/behaviour'
+import { isDone, isRefused, type ResponseEnvelope, reading, sending } from '@/common/http'
+import type { TaskProgress } from '@/common/voucher'
+import { ask } from '@/platform/dialogs'
+import type { Screen } from '@/platform/navigation'
+import { toast } from '@/platform/overlay'
+import { ServerTask } from './server-task'
+
+export const ASK_TO_LEAVE = '是否确认返回?若没有保存则数据会被清空'
+
+/**
+ * Whatever is loaded from the server, edited, and saved there as a whole: a document with its lines, a record of master
+ * data. Here stands whether it has arrived, what no save has taken yet, and what is known of the last save.
+ */
+export abstract class Edit extends Behaviour {
+  abstract form: object
+  /** Its id on the server; empty until a new one has been saved. */
+  selectId: string
+  /** Opened to view only. */
+  show: boolean
+  /** Whether it has arrived; nothing can be changed or saved before it has. */
+  loading: 'running' | 'done' | 'failed' = 'running'
+  /** The last load failed by the server's own word: there is nothing to edit. */
+  refused = false
+  /** The user has entered something that no save has taken yet. */
+  unsaved = false
+  /** What became of a new one's first save is not known: the server may hold it already. */
+  unconfirmed = false
+  submitLoading = false
+  /** A task of the server whose outcome is not known yet. Until it is, nothing is changed or sent again. */
+  task: ServerTask | undefined
+  protected left = false
+  /** The address at which the list opens unsaved work again, where that isn't the screen's path alone. */
+  readonly keptAt: string | undefined
+
+  constructor({ query, onLeave }: Pick<Screen, 'query' | 'onLeave'>) {
+    super()
+    this.selectId = query.id ?? ''
+    this.show = Boolean(query.show)
+    onLeave.add(() => {
+      this.left = true
+    })
+  }
+
+  get readonly(): boolean {
+    return this.show || this.loading !== 'done' || this.task !== undefined
+  }
+
+  /** Waits for what is to be edited. Nothing comes when it hasn't arrived whole; the user has been told then. */
+  protected async arrival<T>(
+    request: () => Promise<ResponseEnvelope<T>>,
+    isWhole: (content: T) => boolean,
+  ): Promise<T | undefined> {
+    this.loading = 'running'
+    const reply = await reading('加载中', request)
+    if (this.left) return undefined
+    const done = isDone(reply)
+    if (done && reply?.content && isWhole(reply.content)) return reply.content
+    this.refused = isRefused(reply)
+    this.loading = 'failed'
+    if (reply) toast((!done && reply.message) || '加载失败')
+    return undefined
+  }
+
+  // ---- saving ----
+
+  /** Lets one thing at a time be sent, once everything has arrived. A running task shows its dialog again instead. */
+  protected async submit(send: () => Promise<unknown>): Promise<void> {
+    this.task?.show()
+    if (this.submitLoading || this.task || this.loading !== 'done') return
+    this.submitLoading = true
+    try {
+      await send()
+    } finally {
+      this.submitLoading = false
+    }
+  }
+
+  /** What is said of a first save whose outcome nobody knows. */
+  protected readonly unanswered: string = '保存没有收到结果，可能已经生成'
+  /** Whether a save may go, although an earlier one may have been carried out. */
+  protected async mayGoAgain(): Promise<boolean> {
+    return !this.unconfirmed || ask(`上次${this.unanswered}。是否再次保存?`)
+  }
+
+  /** Sends a save, or what follows it. Only a refusal of the server's own says that it wasn't carried out. */
+  protected async sent<T>(
+    text: string,
+    request: () => Promise<ResponseEnvelope<T>>,
+  ): Promise<ResponseEnvelope<T> | undefined> {
+    const before = this.unconfirmed
+    // until the answer has come the server may hold a new one, whatever becomes of the app
+    this.unconfirmed = this.selectId === ''
+    const reply = await sending(text, request)
+    if (isRefused(reply)) this.unconfirmed = before
+    return reply
+  }
+
+  /** Waits for the outcome of a task, which holds everything until `task` is emptied; nothing when none is to be had. */
+  protected outcome(taskId: string): Promise<TaskProgress | undefined> {
+    this.task = new ServerTask(taskId)
+    return this.task.outcome(() => !this.left)
+  }
+
+  // ---- leaving ----
+
+  /** What is asked before the screen is left, if anything. */
+  protected leaveQuestion(): string | undefined {
+    return this.unsaved && !this.show ? ASK_TO_LEAVE : undefined
+  }
+
+  /** Whether the screen may be left. Who agrees to the question drops what he has entered. */
+  protected async mayLeave(): Promise<boolean> {
+    // whoever is to look whether his save arrived finds what he entered again
+    if (this.loading !== 'done' || this.unconfirmed || this.task) return true
+    const question = this.leaveQuestion()
+    if (!question) return true
+    if (!(await ask(question))) return false
+    this.unsaved = false
+    return true
+  }
+}

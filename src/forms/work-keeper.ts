@@ -1,0 +1,178 @@
+import { watch } from 'vue'
+import { DateHelper } from '@/common/date-helper'
+import { ask } from '@/platform/dialogs'
+import { keptTexts } from '@/platform/kept-texts'
+import type { Screen } from '@/platform/navigation'
+import { toast } from '@/platform/overlay'
+import { parseJson } from '@/platform/storage'
+import { currentOwner, dropDraft, listDraft } from './drafts'
+import type { Edit } from './edit'
+
+/** The change that is to be kept is drawn first. */
+const DRAWN = 50
+
+/** So many lines are written at once: a long document must not hold the user up. */
+const SLICE = 250
+
+const newId = (): string => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
+
+/** What is kept beside the work itself: the keys of its lines, in their order. */
+interface Kept {
+  unconfirmed: boolean
+  order?: number[]
+}
+
+/**
+ * Keeps what the user has entered in an editor and not saved, from the first change until a save has succeeded or he has
+ * agreed to drop it, for the function's list to offer again. Each line is a record of its own, and a changed line is a new
+ * object: one change writes one line.
+ */
+export abstract class WorkKeeper<Page extends Edit, Work extends object> {
+  private id = newId()
+  private readonly owner = currentOwner()
+  private readonly serials = new Map<object, number>()
+  private next = 0
+  /** What was kept earlier is not on the screen yet. */
+  private waits: boolean
+  private kept = false
+  private due = false
+  private warned = false
+  private queue: Promise<unknown> = Promise.resolve()
+  protected readonly stops: (() => void)[]
+
+  constructor(
+    protected readonly page: Page,
+    screen: Screen,
+    private readonly path: string,
+  ) {
+    let resumes = screen.query.draft
+    this.waits = Boolean(resumes)
+    this.stops = [
+      watch(
+        // a task that is still running may change once more what has arrived
+        () => (page.task ? 'running' : page.loading),
+        loading => {
+          const gone = loading === 'failed' && page.refused && page.selectId !== ''
+          if (!resumes || (loading !== 'done' && !gone)) return
+          void this.resume(resumes)
+          resumes = undefined
+        },
+      ),
+      watch([() => this.lines, () => page.unconfirmed], () => this.keep()),
+      watch([() => this.entered, () => page.unsaved], () => this.keep(), { deep: true }),
+    ]
+    screen.onLeave.add(() => {
+      for (const stop of this.stops) stop()
+      // the list shows again at once
+      if (this.kept && !page.unsaved) void dropDraft(this.id)
+      this.keep()
+    })
+  }
+
+  /** What the user changes, besides the lines. */
+  protected abstract get entered(): unknown
+  protected get lines(): readonly object[] | undefined {
+    return undefined
+  }
+  /** By what he knows it again in the list. */
+  protected abstract get name(): string | null | undefined
+  /** What is kept besides the lines; nothing where that leaves nothing to go on with. */
+  protected abstract work(): Work | undefined
+
+  /** Why kept work can only be looked at. */
+  protected get fate(): string {
+    return '无法打开'
+  }
+  protected abstract showKept(work: Work, lines: object[]): void
+  /** Why it can't simply be gone on with: somebody has changed the same meanwhile. */
+  protected abstract clash(work: Work): string | undefined
+  protected abstract takeUp(work: Work & Kept, lines: object[]): void
+
+  /** Brings the kept texts up to what is on the screen. Changes that come while others are written go together. */
+  private keep(): void {
+    if (this.due || this.waits || (!this.kept && !this.page.unsaved)) return
+    this.due = true
+    this.queue = this.queue.then(async () => {
+      await new Promise(resolve => setTimeout(resolve, DRAWN))
+      this.due = false
+      const work = this.page.unsaved ? this.work() : undefined
+      await (work ? this.write(work) : this.drop()).catch(() => {
+        // lines that may not have arrived go once more with the next change
+        this.serials.clear()
+        this.warn()
+      })
+    })
+  }
+
+  private warn(): void {
+    if (!this.warned) toast('本机存储不可用，未保存的内容无法保留', 3000)
+    this.warned = true
+  }
+
+  private async drop(): Promise<void> {
+    this.kept = false
+    this.serials.clear()
+    await dropDraft(this.id)
+  }
+
+  private async write(work: Work): Promise<void> {
+    this.kept = true
+    const { page, id, serials, lines, owner, path } = this
+    const { unconfirmed, selectId: documentId } = page
+    const fresh: [string, object][] = []
+    const order = lines?.map(line => {
+      const known = serials.get(line)
+      if (known !== undefined) return known
+      serials.set(line, this.next)
+      fresh.push([`${id}/${this.next}`, line])
+      return this.next++
+    })
+    const text = JSON.stringify({ ...work, unconfirmed, order } satisfies Kept)
+    const draft = { id, owner, path, documentId, no: this.name || '', lines: lines?.length, unconfirmed }
+    const at = new DateHelper().format('YYYY-MM-DD HH:mm')
+
+    for (let from = 0; from < fresh.length; from += SLICE) {
+      await keptTexts.write(fresh.slice(from, from + SLICE).map(([key, line]) => [key, JSON.stringify(line)]))
+    }
+    await keptTexts.write([[`${id}/`, text]], this.forget(lines))
+    // what has been saved or given up meanwhile is dropped next
+    if (page.unsaved && !listDraft({ ...draft, at })) this.warn()
+  }
+
+  /** The keys of lines that are no longer there. */
+  private forget(lines: readonly object[] = []): string[] {
+    if (this.serials.size === lines.length) return []
+    const there = new Set(lines)
+    const gone = [...this.serials].filter(([line]) => !there.has(line))
+    for (const [line] of gone) this.serials.delete(line)
+    return gone.map(([, serial]) => `${this.id}/${serial}`)
+  }
+
+  /** Goes on with unsaved work, once what it belongs to has been loaded as it is now. */
+  private async resume(id: string): Promise<void> {
+    const stored = await keptTexts.read(`${id}/`).catch(() => new Map<string, string>())
+    const work = parseJson<Work & Kept>(stored.get(`${id}/`))
+    const order = work?.order ?? []
+    const found = order.map(serial => parseJson<object>(stored.get(`${id}/${serial}`)))
+    const lines = found.filter(line => line !== undefined)
+    if (!work) toast('未保存的内容已不在本机')
+    else if (this.page.readonly) {
+      const { fate } = this
+      this.showKept(work, lines)
+      await ask(`${fate}，未保存的内容仅供查看`, { noCancel: true })
+    } else {
+      const clash = this.clash(work)
+      // who doesn't go on finds it in the list as it was
+      if (!clash || (await ask(`${clash}，是否以未保存的内容继续?`))) {
+        this.id = id
+        this.kept = true
+        order.forEach((serial, at) => {
+          if (found[at]) this.serials.set(found[at], serial)
+          this.next = Math.max(this.next, serial + 1)
+        })
+        this.takeUp(work, lines)
+      }
+    }
+    this.waits = false
+  }
+}
