@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { isDone, isRefused, type ResponseEnvelope, reading, sending } from '@/common/http'
+import { contentOf, isDone, isRefused, type ResponseEnvelope, reading, sending } from '@/common/http'
 import type { TaskProgress } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
@@ -54,11 +54,11 @@ export abstract class Edit extends Behaviour {
     this.loading = 'running'
     const reply = await reading('加载中', request)
     if (this.left) return undefined
-    const done = isDone(reply)
-    if (done && reply?.content && isWhole(reply.content)) return reply.content
+    const content = contentOf(reply)
+    if (content && isWhole(content)) return content
     this.refused = isRefused(reply)
     this.loading = 'failed'
-    if (reply) toast((!done && reply.message) || '加载失败')
+    if (reply) toast((!isDone(reply) && reply.message) || '加载失败')
     return undefined
   }
 

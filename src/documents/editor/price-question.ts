@@ -1,6 +1,6 @@
-import { $http, settled } from '@/common/http'
+import { $http, sending } from '@/common/http'
 import { ask } from '@/platform/dialogs'
-import { masked, toast } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import type { VoucherProtocol } from './voucher-protocol'
 
 /**
@@ -10,8 +10,6 @@ import type { VoucherProtocol } from './voucher-protocol'
 export async function askPurchasePrice({ form, settingForm }: VoucherProtocol): Promise<void> {
   if (form.state !== 'AUDIT' || !settingForm.storeInOrderChangePurchasePrice) return
   if (!(await ask('是否将本次明细中的商品采购进价调整为默认进货价'))) return
-  const reply = await settled(
-    masked('加载中', () => $http.post('storeInOrders/saveAuditOrderByStoreIn', { orderId: form.id })),
-  )
+  const reply = await sending('加载中', () => $http.post('storeInOrders/saveAuditOrderByStoreIn', { orderId: form.id }))
   if (reply?.message) toast(reply.message, 3000)
 }

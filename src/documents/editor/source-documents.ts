@@ -1,4 +1,4 @@
-import { $http, type PagedContent, type Parameters, reading, settled } from '@/common/http'
+import { $http, contentOf, isDone, type PagedContent, type Parameters, reading, settled } from '@/common/http'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, Place, VoucherHeader } from '@/common/voucher'
 import { type CardRow, place, supplier, times } from '@/lists/card-rows'
@@ -112,9 +112,9 @@ export function pickSources(header: VoucherHeader, { word, organisation, rows, v
 /** What the server holds at a path; nothing once the user has been told why. */
 export async function read<T>(path: string, query?: Parameters): Promise<T | undefined> {
   const reply = await settled($http.get<T>(path, query))
-  if (reply?.content && (reply.success || Number(reply.status) === 2000)) return reply.content
-  if (reply) toast(reply.message || '查询失败')
-  return undefined
+  const content = contentOf(reply)
+  if (reply && !content) toast((!isDone(reply) && reply.message) || '查询失败')
+  return content
 }
 
 /** A supplier with his terms. */

@@ -1,4 +1,4 @@
-import { $http, type Parameters, reading } from '@/common/http'
+import { $http, contentOf, type Parameters, reading } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
@@ -66,8 +66,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
       'page.size': 10_000,
     }
     const reply = await reading('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
-    const rows = reply?.success ? reply.content?.content : undefined
-    const lines = rows?.map(row => this.fetchedLine(row))
+    const lines = contentOf(reply)?.content?.map(row => this.fetchedLine(row))
     if (lines) await this.apply({ header: this.withoutSources(), lines })
     else if (reply) toast(reply.message || '查询失败')
   }

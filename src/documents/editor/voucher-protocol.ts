@@ -1,5 +1,14 @@
 import { shallow } from '@/common/behaviour'
-import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, sending, settled } from '@/common/http'
+import {
+  $http,
+  contentOf,
+  isDone,
+  isRefused,
+  type Parameters,
+  type ResponseEnvelope,
+  sending,
+  settled,
+} from '@/common/http'
 import type { PriceKind } from '@/common/session'
 import type {
   Action,
@@ -278,8 +287,8 @@ export abstract class VoucherProtocol extends Edit {
   /** Learns how the server holds a document whose save no load follows, so that nobody's later changes go unnoticed. */
   async readBase(): Promise<void> {
     this.base = ''
-    const reply = await settled(this.fetchVoucher())
-    if (isDone(reply) && reply?.content) this.base = fingerprint(reply.content, this.setsPrices)
+    const content = contentOf(await settled(this.fetchVoucher()))
+    if (content) this.base = fingerprint(content, this.setsPrices)
   }
 
   /** A saved document keeps its id from the first reply on: no second one is made of it, whatever fails next. */

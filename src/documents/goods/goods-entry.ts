@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { $http, type Parameters, reading } from '@/common/http'
+import { $http, contentOf, isDone, type Parameters, reading } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, LineOperation, LocationSide } from '@/common/voucher'
 import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
@@ -231,11 +231,11 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const query = { ...this.lookup(code), ...this.searchForm }
     const reply = await reading('加载中', () => $http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     if (this.hasEntry) return
-    if (!reply?.success) {
+    if (!isDone(reply)) {
       toast('查询失败')
       return
     }
-    const rows = reply.content?.content ?? []
+    const rows = contentOf(reply)?.content ?? []
     await this.takeFound(rows[Math.max(0, bestMatch(rows, code))], code)
   }
 

@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { HttpClient, type PagedContent, reading } from '@/common/http'
+import { contentOf, HttpClient, isDone, type PagedContent, reading } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { toast } from '@/platform/overlay'
 import { locationField } from '@/rules/locations'
@@ -62,12 +62,12 @@ export class LocationForm extends Behaviour {
         goodsId: this.line.goodsId,
       }),
     )
-    const rows = reply?.content?.content ?? []
+    const rows = contentOf(reply)?.content ?? []
     const found = rows.find(row => row.no === code || row.name === code) ?? rows[0]
-    if (reply?.success !== true) toast(reply?.message || '查询失败')
+    if (!isDone(reply)) toast(reply?.message || '查询失败')
     else if (!found) toast('未查询到库位')
     else this.choose(entry, found)
-    return reply?.success === true && found !== undefined
+    return found !== undefined
   }
 
   /** A text that was typed names a location only once it has been looked up. */

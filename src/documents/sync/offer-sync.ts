@@ -1,4 +1,4 @@
-import { HttpClient, reading } from '@/common/http'
+import { HttpClient, isDone, reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
@@ -14,7 +14,7 @@ export async function offerSync(voucherId: string, mode: 'choose' | 'start'): Pr
     HttpClient.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
   )
   if (!reply) return
-  const info = reply.status === 2000 ? (reply.content ?? {}) : undefined
+  const info = isDone(reply) ? (reply.content ?? {}) : undefined
   const concerned = [info?.elecTagCount, info?.elecScaleCount, info?.scaleGroupCount].some(count => toNumber(count) > 0)
   if (info && concerned) await open(SyncForm, { voucherId, info, mode })
   else if (mode === 'choose') toast(info ? '暂无可同步商品' : reply.message || '查询失败')

@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { HttpClient, settled } from '@/common/http'
+import { contentOf, HttpClient, settled } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { pollTask } from '@/common/poll-task'
 import { toast } from '@/platform/overlay'
@@ -99,7 +99,7 @@ export class SyncTask extends Behaviour {
       }),
     )
     if (!this.running) return
-    const taskId = reply?.status === 2000 ? reply.content : undefined
+    const taskId = contentOf(reply)
     const end = taskId
       ? await pollTask<SyncProgress>({
           tick: () => this.running,
@@ -125,7 +125,7 @@ export class SyncTask extends Behaviour {
   private async ask(taskId: string) {
     const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
     const reply = await HttpClient.get<SyncProgress>(path, { taskId })
-    const progress = reply.status === 2000 ? reply.content : undefined
+    const progress = contentOf(reply)
     if (progress?.code && this.running) {
       this.told++
       this.labelState = progress.dzjqState ?? this.labelState
