@@ -283,13 +283,22 @@ export function takeSupplier(
   }
 }
 
-/** The document's supplier. Choosing one clears the lines after a question, unless `keepsLines` says otherwise. */
+/**
+ * The document's supplier. Choosing one clears the lines after a question, unless `keepsLines` says otherwise. Another one
+ * ends their tie to the documents that they came from, unless it `keepsSource`.
+ */
 export function supplier({
   ask = '切换供应商会清空单据明细，是否确认切换?',
   keepsLines = () => false,
+  keepsSource = false,
   errorState = buyFrom.errorState,
   ...terms
-}: SupplierTerms & { ask?: string; errorState?: string; keepsLines?: (row: SupplierRow) => boolean } = {}): HeaderRow {
+}: SupplierTerms & {
+  ask?: string
+  errorState?: string
+  keepsLines?: (row: SupplierRow) => boolean
+  keepsSource?: boolean
+} = {}): HeaderRow {
   return {
     label: '供应商',
     field: 'supplierName',
@@ -298,8 +307,8 @@ export function supplier({
       const row = await open(SelectSupplier, { types: buyFrom.types, errorState })
       if (!row) return undefined
       const { header, settings } = takeSupplier(row, terms)
-      const other = row.id !== page.form.supplierId
-      const taken = { header: { ...(other && emptied(...page.sourceFields)), ...header }, settings }
+      const freed = row.id !== page.form.supplierId && !keepsSource
+      const taken = { header: { ...(freed && emptied(...page.sourceFields)), ...header }, settings }
       return keepsLines(row) ? taken : { ...taken, ask: page.tableData.length > 0 && ask, lines: [] }
     },
   }

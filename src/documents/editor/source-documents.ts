@@ -1,6 +1,6 @@
 import { $http, contentOf, isDone, type PagedContent, type Parameters, reading, settled } from '@/common/http'
 import type { PriceKind } from '@/common/session'
-import type { DocumentRow, Place, VoucherHeader } from '@/common/voucher'
+import { type DocumentRow, keyOf, type Place, type VoucherHeader } from '@/common/voucher'
 import { type CardRow, place, supplier, times } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
@@ -21,6 +21,9 @@ export function sourcesIn(text: unknown): SourceRef[] {
   return Array.isArray(refs) ? refs.filter(ref => ref?.id) : []
 }
 
+/** One document, which a header names by its id and its number. */
+export const sourceOf = (id: string | undefined, no?: string | null): SourceRef[] => (id ? [{ id, no: no ?? '' }] : [])
+
 /** Their numbers, as the header row shows them. */
 export const sourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({ no }) => no).join('\n')
 
@@ -30,16 +33,20 @@ export const sourcesText = (rows: readonly SourceRef[]): string =>
 /**
  * The header row of the documents that a new one is made from. `take` reads what they bring: header, lines and the
  * documents' names change together once everything has arrived, and nothing changes when something hasn't. Lines with a
- * quantity make way after a question, unless `take` says itself what is asked.
+ * quantity make way after a question, unless `take` says itself what is asked. Who looks at them again and chooses the same
+ * ones changes nothing.
  */
 export function sources({
   label,
+  chosen,
   choose,
   take,
   ...row
 }: {
   label: string
   field: keyof VoucherHeader
+  /** Those that the header names by now. */
+  chosen: (header: VoucherHeader) => readonly SourceRef[]
   value?: HeaderRow['value']
   must?: boolean
   enabled?: HeaderRow['enabled']
@@ -48,9 +55,13 @@ export function sources({
 }): HeaderRow {
   return {
     label,
+    value: ({ form }) => sourceNumbers(chosen(form)),
     ...row,
     async pick(page) {
       const [first, ...others] = (await choose(page)) ?? []
+      const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => String(id)).sort()
+      const same = first && String(ids([first, ...others])) === String(ids(chosen(page.form)))
+      if (same && page.tableData.length > 0) return undefined
       const change = first && (await reading('加载中', () => take([first, ...others], page)))
       return change && { ask: askAnew(page, label), ...change }
     },
@@ -121,16 +132,17 @@ export async function read<T>(path: string, query?: Parameters): Promise<T | und
 export const readSupplier = async (id = ''): Promise<SupplierRow | undefined> =>
   (await read<{ formData: SupplierRow }>(`base/suppliers/${id}/update`))?.formData
 
-/** The warehouse of a document, or a goods, that names it and doesn't say how it keeps its goods. */
-export async function readWarehouse({
-  merchantId: orgId,
-  warehouseId = '',
-  warehouseName = '',
-}: Pick<DocumentRow, 'merchantId' | 'warehouseId' | 'warehouseName'>): Promise<Place | undefined> {
-  const query = { orgId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
+/** The warehouse of a document, or a goods, that names it. What one that isn't listed keeps is told by the source itself. */
+export async function readWarehouse(
+  source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & Place,
+): Promise<Place | undefined> {
+  const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
+  const query = { orgId: source.merchantId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
   const found = await read<PagedContent<WarehouseRow>>('base/warehouses', query)
   const row = found?.content?.find(row => String(row.id) === String(warehouseId))
-  return found && takeWarehouse(row ?? { id: warehouseId, no: '', name: warehouseName })
+  if (row) return takeWarehouse(row)
+  const warehouseBatchOutWay = source.warehouseBatchOutWay ?? keyOf(source.batchOutWay)
+  return found && { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
 }
 
 /** The question before lines with a quantity make way for those of another document. */

@@ -1,12 +1,12 @@
-import type { DocumentRow, GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import type { DocumentRow, GoodsLine, Place, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { toast } from '@/platform/overlay'
 import type { Change } from './document-edit'
 import { type SupplierTerms, takeSupplier } from './header-rows'
 import { read, readSupplier, readWarehouse, sourcesText } from './source-documents'
 import { flattenEnums } from './voucher-protocol'
 
-type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | 'centreName'> &
-  Pick<VoucherHeader, 'warehouseId' | 'warehouseName' | 'supplierId' | 'supplierName' | 'supplierNo'>
+type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | 'centreName' | 'batchOutWay'> &
+  Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof Place>
 
 /**
  * The supplier of the document that a new one is made from, with his terms. To a user who may not read his record, the

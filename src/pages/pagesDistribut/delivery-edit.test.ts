@@ -70,6 +70,12 @@ test('a delivery or return goes on with the request that was handed over; lines 
   await delivery.init()
   expect(delivery.form).toMatchObject({ centreId: '101', goodsManage: 'ALL', hasOpenLocation: true })
 
+  const place = { warehouseId: '9', warehouseName: '旧仓', locationManage: 2, hasBatch: true }
+  const unlisted = JSON.stringify({ ...row, ...place, batchOutWay: { key: 'BO' } })
+  const old = await openEditor('pagesDistribut/backDistributionOrders', { data: unlisted })
+  await old.init()
+  expect(old.form).toMatchObject({ ...place, warehouseBatchOutWay: 'BO' })
+
   const broken = await openEditor('pagesDistribut/backDistributionOrders', { data: '{"id":' })
   expect([await broken.init(), broken.tableData]).toEqual([true, []])
 })

@@ -16,7 +16,7 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { read, sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { read, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
@@ -152,7 +152,7 @@ export const requestRow = (requests: Requests): HeaderRow =>
     label: requests.label,
     field: 'applyVouchers',
     must: true,
-    value: ({ form }) => sourceNumbers(sourcesIn(form.applyVouchers)),
+    chosen: ({ applyVouchers }) => sourcesIn(applyVouchers),
     choose: ({ form }) => pickRequests(form, requests),
     take: (chosen, page) => takeRequests(page, chosen, requests),
   })

@@ -103,8 +103,14 @@ describe('received against an order', () => {
   })
 
   test('another warehouse and centre leave its goods; another store or supplier takes them away', async () => {
-    const { page, take } = await ordered()
+    const { page, order, take } = await ordered()
     await Promise.all([take(), say(true)])
+    await typeInto(page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }), 'count', '4', 'enter')
+    const form = { ...page.form }
+    const { tableData } = page
+    // no more than its number is known of an order that was chosen before
+    await Promise.all([choose(page, '订货单'), answer(SelectDocuments, [{ id: order.id, no: order.no }])])
+    expect([page.form, page.tableData]).toEqual([form, tableData])
     const moving = { id: '1114', no: '0001-4', name: '周转仓', locationManage: 2 }
     await Promise.all([choose(page, '入库仓库'), answer(SelectWarehouse, moving)])
     await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' })])
@@ -155,6 +161,9 @@ test('a return begins with what was received, and takes from a batch no more tha
   })
   expect(page.tableData).toMatchObject([{ count: 10, deliveryAmount: 40 }, { count: 0 }])
   expect(page.tableData.map(line => page.lineTone(line))).toEqual(['differs', 'missing'])
+  // goods that stay are still those of the receipt
+  await Promise.all([choose(page, '供应商'), answer(SelectSupplier, { id: '2001', name: '云岭' })])
+  expect([page.form.supplierId, page.form.storeInVoucherNo, page.tableData.length]).toEqual(['2001', receipt.no, 2])
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toMatch(/^商品\[.*\],未选择批次号$/)
 

@@ -112,7 +112,7 @@ test('a plan brings its place; counted lines stay, without the locations of anot
   ])
   expect(page.tableData).toEqual([placed])
   const moving = { warehouseId: '1114', warehouseName: '周转仓', locationManage: 2, hasBatch: true }
-  await Promise.all([pick(page, '盘点批号'), answer(SelectDocuments, [{ ...plan, ...moving }])])
+  await Promise.all([pick(page, '盘点批号'), answer(SelectDocuments, [{ ...plan, id: '10', ...moving }])])
   expect(page.form).toMatchObject({ checkVoucherNo: 'PD9', planType: 'YY', planTypeText: '营业盘点', ...moving })
   expect(page.tableData).toMatchObject([{ count: '1.333', locationId: '', batchNo: '' }])
 
@@ -153,7 +153,7 @@ test('pre-counts replace counted lines after a question, and nothing when their 
   expect(page.tableData).toMatchObject([{ goodsItemId: '1044', count: 3 }])
   await page.saveOrder('NOAUDIT')
   const again = pick(page, '预盘单')
-  expect((await answer(SelectDocuments)).chosen).toEqual([{ id, no }])
+  expect(await answer(SelectDocuments)).toMatchObject({ chosen: [{ id, no }], noDates: true })
   await again
 })
 

@@ -1,5 +1,5 @@
 import { countFormat } from '@/common/number-format'
-import { keyOf, type LineOperation } from '@/common/voucher'
+import { keyOf, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import {
   attachments,
@@ -13,13 +13,16 @@ import {
   supplier,
   warehouse,
 } from '@/documents/editor/header-rows'
-import { sources } from '@/documents/editor/source-documents'
+import { sourceOf, sources } from '@/documents/editor/source-documents'
 import { fromReceipt } from '@/documents/editor/supplier-sources'
 import { Batches } from '@/documents/goods/batches'
 import { quantity } from '@/documents/goods/line-popup'
 import { field } from '@/lists/card-rows'
 import { fromSmallUnits } from '@/rules/amounts'
 import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
+
+const receiptOf = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
+  sourceOf(storeInVoucherId, storeInVoucherNo)
 
 /**
  * The receipt whose goods go back: it brings centre, store, warehouse, supplier and goods. Goods with codes of their own
@@ -29,11 +32,12 @@ const receipt = sources({
   label: '入库单',
   field: 'storeInVoucherNo',
   must: true,
-  choose: ({ form: { storeInVoucherId: id, storeInVoucherNo: no = '', ...header } }) =>
-    pickSupplied(header, {
+  chosen: receiptOf,
+  choose: ({ form }) =>
+    pickSupplied(form, {
       voucherType: 'SL_SUPPLIER_DELIVERY_IN',
       store: 'orgId',
-      chosen: id ? [{ id, no }] : [],
+      chosen: receiptOf(form),
       rows: [field('入库机构', 'merchantName')],
       wholeDays: true,
     }),
@@ -63,6 +67,7 @@ export default class RefundSupplier extends SuppliedEdit {
     supplier({
       basis: 'storeOutPrice',
       ask: '切换供应商会清空单据明细，是否确认切换？',
+      keepsSource: true,
       keepsLines: row => !this.settingForm.storeoutLockSupplierGoods || row.id === this.form.supplierId,
     }),
     organisation('退货机构', {

@@ -14,7 +14,7 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/header-rows'
-import { sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { fromOrders } from '@/documents/editor/supplier-sources'
 import { quantity } from '@/documents/goods/line-popup'
 import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
@@ -23,7 +23,7 @@ import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
 const order = sources({
   label: '订货单',
   field: 'orderInfos',
-  value: ({ form }) => sourceNumbers(sourcesIn(form.orderInfos)),
+  chosen: ({ orderInfos }) => sourcesIn(orderInfos),
   choose: ({ form }) =>
     pickSupplied(form, {
       voucherType: 'SL_SUPPLIER_DELIVER_PURCHASE',

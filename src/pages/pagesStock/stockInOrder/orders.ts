@@ -1,20 +1,20 @@
 import { money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
-import { pickSources, type SourceRef, sourceNumbers, sources, sourcesIn } from '@/documents/editor/source-documents'
+import { pickSources, type SourceRef, sourceOf, sources, sourcesIn } from '@/documents/editor/source-documents'
 import { fromOrders } from '@/documents/editor/supplier-sources'
 import { countAndAmount } from '@/lists/card-rows'
 
 /** The purchase orders that a receipt was made from. */
 export function ordersOf({ orderInfos, orderId, orderNo }: VoucherHeader): SourceRef[] {
   const orders = sourcesIn(orderInfos)
-  return orders.length === 0 && orderId ? [{ id: orderId, no: orderNo ?? '' }] : orders
+  return orders.length > 0 ? orders : sourceOf(orderId, orderNo)
 }
 
 /** The orders that a receipt is made from: they bring organisation, warehouse, supplier and goods. */
 export const orders = sources({
   label: '订货单',
   field: 'orderInfos',
-  value: ({ form }) => sourceNumbers(ordersOf(form)),
+  chosen: ordersOf,
   choose({ form }) {
     const { merchantId, merchantName, warehouseId, warehouseName, supplierId = '', supplierName = '' } = form
     const common = { merchantId, merchantName, warehouseId, warehouseName, supplierId, supplierName }

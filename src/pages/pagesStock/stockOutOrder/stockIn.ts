@@ -1,4 +1,4 @@
-import { pickSources, sources } from '@/documents/editor/source-documents'
+import { pickSources, sourceOf, sources } from '@/documents/editor/source-documents'
 import { fromReceipt } from '@/documents/editor/supplier-sources'
 import { countAndAmount, day } from '@/lists/card-rows'
 
@@ -6,6 +6,7 @@ import { countAndAmount, day } from '@/lists/card-rows'
 export const stockIn = sources({
   label: '入库单',
   field: 'storeInVoucherNo',
+  chosen: ({ storeInVoucherId, storeInVoucherNo }) => sourceOf(storeInVoucherId, storeInVoucherNo),
   choose: ({ form }) =>
     pickSources(form, {
       voucherType: 'SL_STORE_IN',

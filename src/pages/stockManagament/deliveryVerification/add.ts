@@ -11,7 +11,7 @@ import {
   shownOnly,
   warehouse,
 } from '@/documents/editor/header-rows'
-import { read, sources } from '@/documents/editor/source-documents'
+import { read, sourceOf, sources } from '@/documents/editor/source-documents'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
@@ -55,6 +55,7 @@ export default class PickUp extends DocumentEditMixin {
       label: '核销码',
       field: 'takeCode',
       must: true,
+      chosen: ({ takeCode }) => sourceOf(takeCode, takeCode),
       choose: async () => (this.code ? [{ id: this.code, no: this.code }] : []),
       take: ([{ no }]) => this.sold(no),
     }),

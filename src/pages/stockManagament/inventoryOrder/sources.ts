@@ -1,6 +1,6 @@
 import { type DocumentRow, type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
 import { linesMoved, takeWarehouse } from '@/documents/editor/header-rows'
-import { placeSearch, read, sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { placeSearch, read, sourceOf, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { flattenEnums } from '@/documents/editor/voucher-protocol'
 import { field, madeBy } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
@@ -23,6 +23,7 @@ const isOpen = ({ state, planType, hasLock }: DocumentRow): boolean =>
 export const plan = sources({
   label: '盘点批号',
   field: 'checkVoucherNo',
+  chosen: ({ checkVoucherId, checkVoucherNo }) => sourceOf(checkVoucherId, checkVoucherNo),
   must: true,
   choose: ({ form }) =>
     open(SelectDocuments, {
@@ -56,7 +57,7 @@ export const plan = sources({
 export const preCounts = sources({
   label: '预盘单',
   field: 'preVoucherInfos',
-  value: ({ form }) => sourceNumbers(sourcesIn(form.preVoucherInfos)),
+  chosen: ({ preVoucherInfos }) => sourcesIn(preVoucherInfos),
   choose: ({ form }) =>
     open(SelectDocuments, {
       title: '点击选择预盘单',
@@ -64,6 +65,8 @@ export const preCounts = sources({
       priceKind: null,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
       ...search(form, true),
+      // a plan's pre-counts are few, however old
+      noDates: true,
       rows: places,
       many: true,
       chosen: sourcesIn(form.preVoucherInfos),
