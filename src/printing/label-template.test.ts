@@ -28,22 +28,50 @@ test('a label says what its template asks for', () => {
   ])
 })
 
-test.each<[string, LabelElement, string | undefined, object?, Partial<typeof goods>?]>([
-  ['a finer printer', element('code', { isCode: true }), 'BARCODE 23.62,23.62,"EAN128",177.17,1,0,1,2,', { dpi: 300 }],
-  ['typed sizes', element('code', { isCode: true, bcHeight: '20' }), '"EAN128",159.84,', { paperWidth: '74.5' }],
-  [
-    'another kind of code',
-    element('code', { isCode: true, codeType: 'CODE_39', angle: 90, dwh: '2:4' }),
-    '"39",119.88,1,90,2,4,',
-  ],
-  ['a code without a value', element('code', { isCode: true }), 'PRINT 1,1', {}, { symbol: '' }],
-  ['a barcode as text', element('code', { rotation: 90, scaleX: 2 }), `"TSS24.BF2",90,2,1,"${code}"`],
-  ['a rate in per cent', element('discountRate', { hasPercent: true }), '"90%"'],
-  ['an uneven rate', element('discountRate'), '"8.88折"', {}, { fields: { ...goods.fields, discountRate: '88.8' } }],
-  ['a missing field', element('boxedNum'), ',""'],
-  ['beyond the margin', element('name', { x: -4, y: -20 }), 'TEXT 7.53,-26.30,'],
-  ['a text that would end its command', element('custom1', { title: '特价"\r\nPRINT 99' }), '"特价PRINT 99"'],
-])('%s', (_, one, part, paper, record) => {
+test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<typeof goods>; part: string }>([
+  {
+    what: 'a finer printer',
+    one: element('code', { isCode: true }),
+    paper: { dpi: 300 },
+    part: 'BARCODE 23.62,23.62,"EAN128",177.17,1,0,1,2,',
+  },
+  {
+    what: 'typed sizes',
+    one: element('code', { isCode: true, bcHeight: '20' }),
+    paper: { paperWidth: '74.5' },
+    part: '"EAN128",159.84,',
+  },
+  {
+    what: 'another kind of code',
+    one: element('code', { isCode: true, codeType: 'CODE_39', angle: 90, dwh: '2:4' }),
+    part: '"39",119.88,1,90,2,4,',
+  },
+  {
+    what: 'a code without a value',
+    one: element('code', { isCode: true }),
+    record: { symbol: '' },
+    part: 'PRINT 1,1',
+  },
+  {
+    what: 'a barcode as text',
+    one: element('code', { rotation: 90, scaleX: 2 }),
+    part: `"TSS24.BF2",90,2,1,"${code}"`,
+  },
+  { what: 'a rate in per cent', one: element('discountRate', { hasPercent: true }), part: '"90%"' },
+  {
+    what: 'an uneven rate',
+    one: element('discountRate'),
+    record: { fields: { ...goods.fields, discountRate: '88.8' } },
+    part: '"8.88折"',
+  },
+  { what: 'a missing field', one: element('boxedNum'), part: ',""' },
+  { what: 'beyond the margin', one: element('name', { x: -4, y: -20 }), part: 'TEXT 7.53,-26.30,' },
+  {
+    what: 'a text that would end its command',
+    one: element('custom1', { title: '特价"\r\nPRINT 99' }),
+    part: '"特价PRINT 99"',
+  },
+])('$what', ({ one, paper, record, part }) => {
   expect(lines([one], paper, { ...goods, ...record })[4]).toContain(part)
 })
 

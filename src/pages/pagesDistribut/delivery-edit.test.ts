@@ -3,7 +3,7 @@ import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { overlay } from '@/platform/overlay'
 import { SelectDocuments, SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, say, type Typed, useDesk } from '@/testing/desk'
 
 const desk = useDesk()
 
@@ -92,9 +92,7 @@ test('what came stays apart from what was sent, and an opened line keeps what wa
     ['0', '0'],
     ['', '0'],
   ] as const) {
-    const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
-    popup.start()
-    await typeInto(popup, 'confirmCount', typed, 'enter')
+    await enterLine(page, page.tableData[0]!, { confirmCount: typed })
     expect(page.tableData[0]).toMatchObject({ count: 3, confirmCount: shown, price: 2, amount: 6 })
   }
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
@@ -144,16 +142,13 @@ test('an acceptance that ended without an answer says how it stands, not how the
 test('a price stays as the centre or the batch gives it, until an amount is typed', async () => {
   const page = await ordered(await request())
   page.settingForm.deliveryOrderUpdateAmount = true
-  const opened = (item = page.tableData[0]!) => {
-    const popup = page.control({ item, type: 'edit', index: 0 })
-    popup.start()
-    return popup
-  }
-  await typeInto(opened({ ...page.tableData[0], price: 1.2346 }), 'count', '3', 'enter')
+  const enter = (typed: Typed) => enterLine(page, page.tableData[0]!, typed)
+  page.editGood(0, { ...page.tableData[0], price: 1.2346 })
+  await enter({ count: '3' })
   expect(page.tableData[0]).toMatchObject({ price: 1.2346, amount: '3.70' })
-  await typeInto(opened(), 'amount', '1', '', 'enter')
+  await enter({ amount: ['1', ''] })
   expect(page.tableData[0]).toMatchObject({ price: 1.2346, amount: '3.70' })
-  await typeInto(opened(), 'amount', '10', 'enter')
+  await enter({ amount: '10' })
   expect(page.tableData[0]).toMatchObject({ price: '3.3333', amount: '10' })
 })
 

@@ -27,23 +27,35 @@ async function asked(family: string, line: GoodsLine, reply?: object): Promise<[
 
 const tooMany = (word: string) => [`请检查单据，${word}数量不能大于可配送数量！`, '1']
 const saved = ['保存成功', '2']
-test.each<[string, string, GoodsLine, object | undefined, string[]]>([
-  ['more than the centre has', 'LSrequireGood', { count: 5, centreCount: 3 }, undefined, tooMany('要货')],
-  ['as many as it has', 'LSrequireGood', { count: 3, centreCount: 3 }, undefined, saved],
-  ['it has none: tomorrow it may', 'LSrequireGood', { count: 5, centreCount: 0 }, undefined, saved],
-  ['a scheme without limits', 'LSrequireGood', { count: 5, centreCount: 3 }, { reply: free(true) }, saved],
-  ['a late scheme is waited for', 'LSrequireGood', { count: 5, centreCount: 3 }, { delay: 100 }, tooMany('要货')],
-  ['no scheme, no limit', 'LSrequireGood', { count: 5, centreCount: 3 }, { refuse: true }, saved],
-  ['it takes none back', 'backRequireGood', { count: 1, centreCount: 0 }, undefined, tooMany('退货')],
-  ['a return without a limit', 'backRequireGood', { count: 1 }, undefined, saved],
-  [
-    'no scheme: returns stay limited',
-    'backRequireGood',
-    { count: 4, centreCount: 2 },
-    { refuse: true },
-    tooMany('退货'),
-  ],
-])('%s', async (_, family, line, reply, expected) => expect(await asked(family, line, reply)).toEqual(expected))
+test.each<{ what: string; family?: string; line: GoodsLine; reply?: object; told: string[] }>([
+  { what: 'more than the centre has', line: { count: 5, centreCount: 3 }, told: tooMany('要货') },
+  { what: 'as many as it has', line: { count: 3, centreCount: 3 }, told: saved },
+  { what: 'it has none: tomorrow it may', line: { count: 5, centreCount: 0 }, told: saved },
+  { what: 'a scheme without limits', line: { count: 5, centreCount: 3 }, reply: { reply: free(true) }, told: saved },
+  {
+    what: 'a late scheme is waited for',
+    line: { count: 5, centreCount: 3 },
+    reply: { delay: 100 },
+    told: tooMany('要货'),
+  },
+  { what: 'no scheme, no limit', line: { count: 5, centreCount: 3 }, reply: { refuse: true }, told: saved },
+  {
+    what: 'it takes none back',
+    family: 'backRequireGood',
+    line: { count: 1, centreCount: 0 },
+    told: tooMany('退货'),
+  },
+  { what: 'a return without a limit', family: 'backRequireGood', line: { count: 1 }, told: saved },
+  {
+    what: 'no scheme: returns stay limited',
+    family: 'backRequireGood',
+    line: { count: 4, centreCount: 2 },
+    reply: { refuse: true },
+    told: tooMany('退货'),
+  },
+])('$what', async ({ family = 'LSrequireGood', line, reply, told }) =>
+  expect(await asked(family, line, reply)).toEqual(told),
+)
 
 test('the limit stops a line on Enter; another centre takes the store, its goods and its scheme along', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')

@@ -6,7 +6,7 @@ import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { payDate } from '@/rules/pay-date'
 import { SelectBatch, SelectDocuments, SelectMerchant, SelectSupplier, SelectWarehouse } from '@/select-model'
-import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, say, typeInto, useDesk } from '@/testing/desk'
 import type { SuppliedEdit } from './supplied-edit'
 
 const desk = useDesk()
@@ -42,18 +42,16 @@ async function source(voucherType: string, details: GoodsLine[]) {
 
 describe('both amounts follow the quantity, and no rounding changes a price', () => {
   test.each([
-    ['requireSupplier', 'STOCK_COST', { price: 2, oldPrice: 3 }, 6],
-    ['refundSupplier', 'NEW_PURCHASE_PRICE', { price: 2.5 }, 7.5],
-  ] as const)('%s, with prices from %s', async (family, supPriceSetting, started, amount) => {
+    { family: 'requireSupplier', basis: 'STOCK_COST', started: { price: 2, oldPrice: 3 }, amount: 6 },
+    { family: 'refundSupplier', basis: 'NEW_PURCHASE_PRICE', started: { price: 2.5 }, amount: 7.5 },
+  ] as const)('$family, with prices from $basis', async ({ family, basis: supPriceSetting, started, amount }) => {
     const page = await filled(family)
     await page.apply({ settings: { supPriceSetting } })
-    const popup = page.control({ item: biscuit, type: 'add', index: -1 })
-    popup.start()
-    expect(popup.goodMsg).toMatchObject(started)
-    await typeInto(popup, 'count', '7', '3', '', 'enter') // emptied: the old quantity, none, comes back
+    expect(openLine(page, biscuit).goodMsg).toMatchObject(started)
+    await enterLine(page, biscuit, { count: ['7', '3', ''] }) // emptied: the old quantity, none, comes back
     expect(page.tableData).toMatchObject([{ count: 0, amount: '0.00', deliveryAmount: '0.00' }])
 
-    await typeInto(page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }), 'count', '3', 'enter')
+    await enterLine(page, page.tableData[0]!, { count: '3' })
     expect(page.totals.map(total => total.text)).toEqual(['3.000', '13.33'])
     await page.saveOrder('NOAUDIT')
     const saved = { price: started.price, amount, deliveryPrice: 4.4444, deliveryAmount: 13.33, totalCount: 36 }

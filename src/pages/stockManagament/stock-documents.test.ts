@@ -4,7 +4,7 @@ import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant } from '@/select-model'
-import { answer, openEditor, press, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, press, say, type Typed, typeInto, useDesk } from '@/testing/desk'
 
 const desk = useDesk()
 
@@ -19,40 +19,45 @@ const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', nam
 
 const editor = (family: string) => openEditor(`stockManagament/${family}`)
 
-/** Presses keys in the popup of a goods; "tap price" taps the price, "enter" ends. */
-async function enter(page: DocumentEditMixin, goods: GoodsLine, ...keys: string[]): Promise<GoodsLine | undefined> {
-  const popup = page.control({ item: goods, type: 'add', index: goods.count ? 0 : -1 })
-  popup.start()
-  popup.focusFirst()
-  let line: GoodsLine | undefined
-  for (const key of keys) {
-    const field = popup.figures.find(field => `tap ${field.key}` === key)
-    if (field) popup.bindFocus(field)
-    else line = await popup.changeValue(key)
-  }
-  return line
+/** Enters a goods; one that has a quantity stands in the document already. Nothing comes back when the line isn't taken. */
+async function enter(page: DocumentEditMixin, goods: GoodsLine, ...steps: Typed[]): Promise<GoodsLine | undefined> {
+  if (goods.count) page.tableData = [goods]
+  const { stored, line } = await enterLine(page, page.tableData.find(line => line.count) ?? goods, ...steps)
+  return stored ? line : undefined
 }
 
-test.each<[string, string, string[], GoodsLine]>([
-  [
-    'overflow: pieces in both fields',
-    'overflows',
-    ['3'],
-    { adjustCount: '36.0000', stockCount: '36.0000', amount: '7.50' },
-  ],
-  ['a typed price', 'overflows', ['3', 'tap price', '1.2346'], { price: '1.2333', amount: '3.70' }],
-  ['pieces give the quantity', 'overflows', ['tap adjustCount', '18'], { count: '1.5', amount: '3.75' }],
-  ['and stay as typed', 'overflows', ['tap adjustCount', '10'], { count: '0.8333', stockCount: '10.0000' }],
-  ['an emptied quantity comes back', 'overflows', ['4', 'tap price', 'tap count', ''], { count: '4', amount: '10.00' }],
-  ['requisition: pieces to two decimals', 'receiveOut', ['1.3333'], { count: '1.3333', adjustCount: '16.00' }],
-  [
-    'opening stock: an amount gives the price',
-    'initializationOrders',
-    ['4', 'tap amount', '8'],
-    { price: '2.0000', totalCount: '48.0000' },
-  ],
-])('%s', async (_, family, keys, expected) => {
-  expect(await enter(await editor(family), biscuit, ...keys, 'enter')).toMatchObject(expected)
+test.each<{ what: string; family?: string; steps: Typed[]; gives: GoodsLine }>([
+  {
+    what: 'overflow: pieces in both fields',
+    steps: [{ count: '3' }],
+    gives: { adjustCount: '36.0000', stockCount: '36.0000', amount: '7.50' },
+  },
+  {
+    what: 'a typed price',
+    steps: [{ count: '3', price: '1.2346' }],
+    gives: { price: '1.2333', amount: '3.70' },
+  },
+  { what: 'pieces give the quantity', steps: [{ adjustCount: '18' }], gives: { count: '1.5', amount: '3.75' } },
+  { what: 'and stay as typed', steps: [{ adjustCount: '10' }], gives: { count: '0.8333', stockCount: '10.0000' } },
+  {
+    what: 'an emptied quantity comes back',
+    steps: [{ count: '4', price: [] }, { count: '' }],
+    gives: { count: '4', amount: '10.00' },
+  },
+  {
+    what: 'requisition: pieces to two decimals',
+    family: 'receiveOut',
+    steps: [{ count: '1.3333' }],
+    gives: { count: '1.3333', adjustCount: '16.00' },
+  },
+  {
+    what: 'opening stock: an amount gives the price',
+    family: 'initializationOrders',
+    steps: [{ count: '4', amount: '8' }],
+    gives: { price: '2.0000', totalCount: '48.0000' },
+  },
+])('$what', async ({ family = 'overflows', steps, gives }) => {
+  expect(await enter(await editor(family), biscuit, ...steps)).toMatchObject(gives)
 })
 
 test('the first key replaces what a figure held when it got the focus, tapped again or refused', async () => {
@@ -69,12 +74,12 @@ test('the first key replaces what a figure held when it got the focus, tapped ag
 
 test('a line that is opened again keeps its own price and batch cost', async () => {
   const stored = { ...biscuit, count: '2', price: '3.1', amount: '6.20', batchNo: 'P1' }
-  expect(await enter(await editor('otherOut'), stored, 'enter')).toMatchObject({ price: '3.1000', amount: '6.20' })
+  expect(await enter(await editor('otherOut'), stored)).toMatchObject({ price: '3.1000', amount: '6.20' })
 })
 
 test('opening stock that cost nothing goes on costing nothing', async () => {
   const free = { ...biscuit, count: '2', price: 0, amount: 0 }
-  expect(await enter(await editor('initializationOrders'), free, '3', 'enter')).toMatchObject({
+  expect(await enter(await editor('initializationOrders'), free, { count: '3' })).toMatchObject({
     price: 0,
     amount: '0.00',
   })
@@ -84,9 +89,9 @@ test('opening stock of goods with a shelf life needs a quantity, then a date', a
   const page = await editor('initializationOrders')
   page.settingForm = { voucherQualityPeriod: true }
   const goods = { ...biscuit, qualityPeriod: 90 }
-  expect([await enter(page, goods, 'enter'), overlay.toast]).toEqual([undefined, '期初库存不能小于等于0'])
-  expect([await enter(page, goods, '1', 'enter'), overlay.toast]).toEqual([undefined, '请选择生产日期'])
-  expect(await enter(page, biscuit, 'enter')).toMatchObject({ count: 0 })
+  expect([await enter(page, goods), overlay.toast]).toEqual([undefined, '期初库存不能小于等于0'])
+  expect([await enter(page, goods, { count: '1' }), overlay.toast]).toEqual([undefined, '请选择生产日期'])
+  expect(await enter(page, biscuit)).toMatchObject({ count: 0 })
 })
 
 test('another organisation takes the lines and the warehouse; opening stock keeps who counted it', async () => {
@@ -109,23 +114,70 @@ test('another organisation takes the lines and the warehouse; opening stock keep
 
 const cold = { hasBatch: true, warehouseBatchOutWay: 'XJXC' }
 const batch = { batchNo: 'P1', batchStockCount: '9', count: '10' }
-test.each<[string, string, string, VoucherHeader, GoodsLine, string]>([
-  ['no quantity', 'otherOut', 'CK', {}, { count: '0' }, '商品[饼干],出库数量不能小于0'],
-  ['no quantity', 'receiveOut', 'CK', {}, { count: '0' }, '商品[饼干],领用数量不能小于0'],
-  ['by setting', 'receiveOut', 'BO', cold, { count: '1' }, '商品[饼干],未选择批次号'],
-  [
-    'by warehouse',
-    'otherOut',
-    'CK',
-    { ...cold, warehouseBatchOutWay: 'BO' },
-    { count: '1' },
-    '商品[饼干],未选择批次号',
-  ],
-  ['by free choice', 'breakageOut', 'XZ', { ...cold, batchOut: 'BO' }, { count: '1' }, '商品[饼干],未选择批次号'],
-  ['"10" is more than "9"', 'otherOut', 'BO', cold, batch, '商品[饼干],退出库量不能大于批次库存量'],
-  ['spoils', 'breakageOut', 'BO', cold, { ...batch, qualityPeriod: 5 }, '商品[饼干],报损货量不能大于批次库存量'],
-  ['spoils', 'receiveOut', 'BO', cold, { ...batch, qualityPeriod: 5 }, '商品[饼干],领用量不能大于批次库存量'],
-])('a line that stops the save: %s', async (_, family, settingBatchOut, more, line, refusal) => {
+test.each<{ what: string; family: string; way: string; more?: VoucherHeader; line: GoodsLine; refusal: string }>([
+  {
+    what: 'no quantity',
+    family: 'otherOut',
+    way: 'CK',
+    line: { count: '0' },
+    refusal: '商品[饼干],出库数量不能小于0',
+  },
+  {
+    what: 'no quantity',
+    family: 'receiveOut',
+    way: 'CK',
+    line: { count: '0' },
+    refusal: '商品[饼干],领用数量不能小于0',
+  },
+  {
+    what: 'by setting',
+    family: 'receiveOut',
+    way: 'BO',
+    more: cold,
+    line: { count: '1' },
+    refusal: '商品[饼干],未选择批次号',
+  },
+  {
+    what: 'by warehouse',
+    family: 'otherOut',
+    way: 'CK',
+    more: { ...cold, warehouseBatchOutWay: 'BO' },
+    line: { count: '1' },
+    refusal: '商品[饼干],未选择批次号',
+  },
+  {
+    what: 'by free choice',
+    family: 'breakageOut',
+    way: 'XZ',
+    more: { ...cold, batchOut: 'BO' },
+    line: { count: '1' },
+    refusal: '商品[饼干],未选择批次号',
+  },
+  {
+    what: '"10" is more than "9"',
+    family: 'otherOut',
+    way: 'BO',
+    more: cold,
+    line: batch,
+    refusal: '商品[饼干],退出库量不能大于批次库存量',
+  },
+  {
+    what: 'spoils',
+    family: 'breakageOut',
+    way: 'BO',
+    more: cold,
+    line: { ...batch, qualityPeriod: 5 },
+    refusal: '商品[饼干],报损货量不能大于批次库存量',
+  },
+  {
+    what: 'spoils',
+    family: 'receiveOut',
+    way: 'BO',
+    more: cold,
+    line: { ...batch, qualityPeriod: 5 },
+    refusal: '商品[饼干],领用量不能大于批次库存量',
+  },
+])('a line that stops the save: $what ($family)', async ({ family, way: settingBatchOut, more, line, refusal }) => {
   const page = await editor(family)
   await page.init()
   await page.apply({ settings: { settingBatchOut }, header: { ...header, ...more }, lines: [{ ...biscuit, ...line }] })
@@ -169,7 +221,7 @@ test.each<[string, GoodsLine]>([
   const page = await editor(family)
   await page.init()
   await page.apply({ header })
-  await enter(page, biscuit, '3', 'enter')
+  await enter(page, biscuit, { count: '3' })
   await page.saveOrder('NOAUDIT')
   const saved = (await desk.requests('vouchers/create')).find(request => request.method === 'POST')
   expect(saved?.body.details).toMatchObject([sent])

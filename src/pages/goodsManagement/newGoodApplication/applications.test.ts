@@ -165,23 +165,22 @@ test('a goods is made from its application, within the rules of its own form', a
   expect(after.list.rows.find(row => row.name === name)?.checkState).toMatchObject({ key: 'SUCCESS' })
 })
 
+const taken = { path: 'validGoodsCode', reply: { status: 2000, content: true } }
+const recycled = { path: 'getRestoreGoodsByNo', reply: { status: 2000, content: { id: '1' } } }
 test.each([
-  ['of another goods', '6901100000003', [], ['此条码已绑定对应商品', '']],
-  ['of eight digits', '12345670', [], ['请输入13位正确条码', '12345670']],
-  ['with a wrong digit, mended', '6901234567891', [true], ['', '6901234567892']],
-  ['with a wrong digit, left', '6901234567891', [false], ['', '6901234567891']],
-  ['in the recycle bin', '6901234567892', [true], ['', '']],
-])('a barcode %s', async (what, code, answers, expected) => {
+  { what: 'of another goods', code: '6901100000003', order: taken, toast: '此条码已绑定对应商品', left: '' },
+  { what: 'of eight digits', code: '12345670', toast: '请输入13位正确条码', left: '12345670' },
+  { what: 'with a wrong digit, mended', code: '6901234567891', answers: [true], left: '6901234567892' },
+  { what: 'with a wrong digit, left', code: '6901234567891', answers: [false], left: '6901234567891' },
+  { what: 'in the recycle bin', code: '6901234567892', order: recycled, answers: [true], left: '' },
+])('a barcode $what', async ({ code, order, answers = [], toast = '', left }) => {
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
-  if (what === 'in the recycle bin')
-    await desk.order('on', { path: 'getRestoreGoodsByNo', reply: { status: 2000, content: { id: '1' } } })
-  if (what === 'of another goods')
-    await desk.order('on', { path: 'validGoodsCode', reply: { status: 2000, content: true } })
+  if (order) await desk.order('on', order)
   page.setCode(0, code)
   overlay.toast = ''
   await Promise.all([page.codeValiData(0), ...answers.map(say)])
-  expect([overlay.toast, page.codeList[0]]).toEqual(expected)
+  expect([overlay.toast, page.codeList[0]]).toEqual([toast, left])
 })
 
 test('a save right after a barcode waits until that is tested', async () => {

@@ -8,7 +8,7 @@ import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type OrganisationRow, SelectCustomer, SelectSupplier } from '@/select-model'
-import { answer, openEditor, press, say, shown, typeInto, useDesk } from '@/testing/desk'
+import { answer, openEditor, openLine, press, say, shown, typeInto, useDesk } from '@/testing/desk'
 import { type Adjusted, priceFigure } from './adjusted'
 import { ranges, SelectOrange } from './changePrice/ranges'
 import type { LadderGroup } from './ladder-groups'
@@ -31,9 +31,7 @@ const lookUp = async (type: string, code = '100001') =>
 
 /** A goods as a new line, in its popup. */
 async function priced(page: PriceAdjustment, item?: GoodsLine) {
-  const popup = page.control({ item: item ?? (await lookUp(page.voucherType)), type: 'add', index: -1 })
-  popup.start()
-  return popup
+  return openLine(page, item ?? (await lookUp(page.voucherType)))
 }
 
 test.each([
@@ -293,8 +291,7 @@ test('collections: chosen ones are changed by level, their own goods one by one,
   await Promise.all([page.selectGoods(), answer(SelectGroups, [first, second])])
   await Promise.all([page.selectGoods(), answer(SelectGroups, [first])])
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
-  const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
-  popup.start()
+  const popup = openLine(page, page.tableData[0]!)
   expect(popup.figures).toHaveLength(9)
   await typeInto(popup, 'ladderPrice2', '8.8', 'enter')
   expect(page.moreFigures(page.tableData[0]!)[4]).toEqual(['阶梯价2', '9.00', '8.80'])

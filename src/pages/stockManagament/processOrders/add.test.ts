@@ -5,7 +5,7 @@ import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectWarehouse } from '@/select-model'
-import { answer, openEditor, shown, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, shown, useDesk } from '@/testing/desk'
 import type GoodsProcess from './add'
 import type { MaterialLine } from './controlGood'
 
@@ -37,20 +37,34 @@ async function tap(page: GoodsProcess, item: GoodsLine, index = 0): Promise<Mate
   return popup
 }
 
-test.each<[string, GoodsLine, string[], GoodsLine]>([
-  ['a stored amount gives the price', { count: '5', price: '3.9', amount: 20 }, [], { price: '4.0000' }],
-  ['also one that was missing', { count: '4', amount: 20, stockCost: 0 }, ['5'], { count: '5', price: '4.0000' }],
-  [
-    'another quantity costs as much each',
-    { count: '4', price: '5', amount: 20 },
-    ['8'],
-    { price: '5', amount: '40.00' },
-  ],
-  ['an emptied quantity comes back', { count: '4', price: '5' }, ['', ''], { count: '4', price: '5' }],
-])('%s', async (_, line, texts, expected) => {
-  const page = await filled([biscuit])
-  await typeInto(await tap(page, { ...biscuit, ...line }), 'count', ...texts, 'enter')
-  expect(page.tableData).toMatchObject([expected])
+test.each<{ what: string; line: GoodsLine; count?: string[]; gives: GoodsLine }>([
+  {
+    what: 'a stored amount gives the price',
+    line: { count: '5', price: '3.9', amount: 20 },
+    gives: { price: '4.0000' },
+  },
+  {
+    what: 'also one that was missing',
+    line: { count: '4', amount: 20, stockCost: 0 },
+    count: ['5'],
+    gives: { count: '5', price: '4.0000' },
+  },
+  {
+    what: 'another quantity costs as much each',
+    line: { count: '4', price: '5', amount: 20 },
+    count: ['8'],
+    gives: { price: '5', amount: '40.00' },
+  },
+  {
+    what: 'an emptied quantity comes back',
+    line: { count: '4', price: '5' },
+    count: ['', ''],
+    gives: { count: '4', price: '5' },
+  },
+])('$what', async ({ line, count = [], gives }) => {
+  const page = await filled([{ ...biscuit, ...line }])
+  await enterLine(page, page.tableData[0]!, { count })
+  expect(page.tableData).toMatchObject([gives])
 })
 
 test('from another warehouse a material comes at its cost there, without the old batch and location', async () => {

@@ -3,7 +3,7 @@ import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { SelectCustomer, SelectWarehouse } from '@/select-model'
-import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, say, useDesk } from '@/testing/desk'
 import type StockAdjust from './add'
 
 const desk = useDesk()
@@ -22,15 +22,10 @@ test('stock is put right through its own addresses, and none goes out that is no
   const query = { keyword: '100001', warehouseId: '1111' }
   const goods = (await $http.get<{ content: GoodsLine[] }>('goods/getOutGoodss', query)).content!.content[0]!
   const item = { ...goods, price: undefined, sysStockCount: goods.stockCount }
-  const popup = page.control({ item, type: 'add', index: -1 })
-  popup.start()
   // a typed price stays, whatever the amount rounds to; a typed amount gives another one
-  await typeInto(popup, 'price', '1.2346')
-  await typeInto(popup, 'count', '3', 'enter')
+  await enterLine(page, item, { price: '1.2346', count: '3' })
   expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70', stockCount: 3 }])
-  const again = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
-  again.start()
-  await typeInto(again, 'amount', '6', 'enter')
+  await enterLine(page, page.tableData[0]!, { amount: '6' })
   expect(Number(page.tableData[0]?.price)).toBe(2)
 
   page.editGood(0, { ...page.tableData[0], count: '9999' })

@@ -6,7 +6,7 @@ import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
 import type Transfer from './add'
 import type { TransferLine } from './controlGood'
 
@@ -88,10 +88,8 @@ test('a scanned goods comes at its stock cost, with its location on each side; n
 })
 
 test('a line keeps the cost at which its goods move, whatever its amount is rounded to', async () => {
-  const page = await filled({}, [biscuit])
-  const popup = page.control({ item: { ...biscuit, stockCost: 9 }, type: 'edit', index: 0 })
-  popup.start()
-  await typeInto(popup, 'count', '', 'enter')
+  const page = await filled({}, [{ ...biscuit, stockCost: 9 }])
+  await enterLine(page, page.tableData[0]!, { count: '' })
   expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70' }])
 })
 
