@@ -4,7 +4,10 @@ import type { Row } from '../protocol/http.ts'
 import { addDays, dayText } from '../protocol/time.ts'
 import { current, type Goods } from './catalogue.ts'
 import { findGoods, findGoodsItem, goods } from './goods.ts'
-import { findWarehouse } from './master.ts'
+import { findWarehouse, organisations, type Warehouse } from './master.ts'
+
+/** Where the ids of the stores begin. */
+const FIRST_STORE = 111
 
 const round = (value: number, decimals = 2) => Number(value.toFixed(decimals))
 
@@ -25,9 +28,14 @@ export function stockCount(one: Goods, warehouseId: unknown): number {
   return Math.round(part * 400) + (one.hasFresh ? 0.5 : 0)
 }
 
+/** What a small unit has cost: a little more from one organisation to the next. */
+const costAt = (one: Goods, { orgId }: Warehouse) =>
+  round(one.stockCost * (1 + (organisations.findIndex(({ id }) => id === orgId) % 10) / 100), 4)
+
 export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
   const stock = stockCount(one, warehouseId)
-  if (!findWarehouse(warehouseId)?.hasBatch || stock === 0) return []
+  const warehouse = findWarehouse(warehouseId)
+  if (!warehouse?.hasBatch || stock === 0) return []
   const first = Math.min(stock, 12.5)
   const second = Math.floor((stock - first) / 2)
   return [first, second, stock - first - second]
@@ -36,9 +44,9 @@ export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
       const day = dayText(addDays(today, -3 * (i + 2)))
       return {
         id: `${warehouseId}${one.goodsItemId}${i}`,
-        batchNo: `PC${day.replace(/-/g, '').slice(2)}${i + 1}`,
+        batchNo: `PC${day.replace(/-/g, '').slice(2)}${warehouseId}${i + 1}`,
         count,
-        price: round(one.stockCost * (1 + i * 0.03), 4),
+        price: round(costAt(one, warehouse) * (1 + i * 0.03), 4),
         voucherId: `9${one.goodsItemId}${i}`,
         voucherNo: `RK${day.replace(/-/g, '')}000000${i + 1}`,
         voucherType: 'SL_STORE_IN',
@@ -56,10 +64,14 @@ const LOCATIONS = 50
 const locationOf = (one: Goods, warehouseId: unknown) =>
   10 + Math.floor(chance(warehouseId, one.goodsId, 'location') * 40)
 
+/** Each store has letters of its own, so that no location is taken for another store's; the centres begin with A. */
+const letterOf = (warehouse: Warehouse | undefined) =>
+  String.fromCharCode(65 + (Math.max(0, Number(warehouse?.orgId) - FIRST_STORE) % 26))
+
 const location = (warehouseId: unknown, n: number) => ({
   id: `${warehouseId}${100 + n}`,
   no: `KW${100 + n}`,
-  name: `A${n}`,
+  name: `${letterOf(findWarehouse(warehouseId))}${n}`,
 })
 
 /** All locations of a warehouse; where goods are named, the two that hold them come first. */
@@ -108,17 +120,40 @@ const locationFields = (one: Goods, warehouseId: unknown, prefix = '') => {
   return { [field('locationId')]: found.id, [field('locationNo')]: found.no, [field('locationName')]: found.name }
 }
 
+/** The warehouses, supplier and centre of a document. */
+interface Where {
+  warehouseId?: unknown
+  warehouseInId?: unknown
+  supplierId?: unknown
+  centreId?: unknown
+  centreWarehouseId?: unknown
+  /** Another store's, which sends the goods. */
+  outWarehouseId?: unknown
+}
+
+/** What lies at the other side of a document, under names of its own. */
+function otherSide(one: Goods, { centreWarehouseId, outWarehouseId }: Where): Row {
+  const sender = findWarehouse(outWarehouseId)
+  const outStockCount = sender && stockCount(one, sender.id)
+  const outStockCost = sender && costAt(one, sender)
+  return {
+    ...(centreWarehouseId ? { centreStockCount: stockCount(one, centreWarehouseId) } : {}),
+    ...(sender && {
+      ...{ outStockCount, outStockCost, realOutStockCount: outStockCount, realStockCost: outStockCost },
+      ...locationFields(one, sender.id, 'out'),
+    }),
+  }
+}
+
 /** A goods as a document's warehouse and supplier see it: with stock, location and "does this supplier have it". */
-export function goodsRow(
-  one: Goods,
-  where: { warehouseId?: unknown; warehouseInId?: unknown; supplierId?: unknown; centreId?: unknown },
-): Row {
+export function goodsRow(one: Goods, where: Where): Row {
   const count = stockCount(one, where.warehouseId)
   return {
     ...one,
     stockCount: count,
     sysStockCount: count,
     ...(where.centreId ? { centreCount: stockCount(one, `${where.centreId}1`) } : {}),
+    ...otherSide(one, where),
     hasSupplierGoods: !where.supplierId || one.supplierIds.includes(String(where.supplierId)),
     ...(where.warehouseInId
       ? { ...locationFields(one, where.warehouseInId), ...locationFields(one, where.warehouseId, 'out') }
@@ -130,7 +165,8 @@ export function goodsRow(
 export function makeLine(given: Row, voucher: Row): Row {
   const one = findGoodsItem(given.goodsItemId)
   const warehouseId = voucher.transferOutId ?? voucher.warehouseId
-  const row = one ? goodsRow(one, { warehouseId, supplierId: voucher.supplierId, centreId: voucher.centreId }) : {}
+  const { supplierId, centreId, centreWarehouseId, outWarehouseId } = voucher
+  const row = one ? goodsRow(one, { warehouseId, supplierId, centreId, centreWarehouseId, outWarehouseId }) : {}
   const price = given.price ?? row.purchasePrice
   const amount = round(Number(given.count ?? 0) * Number(price ?? 0))
   return { ...row, giftCount: 0, price, amount, ...given }

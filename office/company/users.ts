@@ -1,6 +1,6 @@
 /** Who can sign in, and what they may do. */
 
-import { organisations } from './master.ts'
+import { findOrganisation, headOfficeId, organisations } from './master.ts'
 import { allPermissions, lookOnlyPermissions } from './permissions.ts'
 
 export interface User {
@@ -106,4 +106,9 @@ export const nobody: User = {
   roleName: '',
   orgId: '',
   permissions: [],
+}
+
+/** Whether a user works for an organisation: the head office's for all of them, a store's also for its centre. */
+export function worksFor({ orgId }: User, organisation: unknown): boolean {
+  return orgId === headOfficeId || [orgId, findOrganisation(orgId)?.centreId].includes(String(organisation))
 }

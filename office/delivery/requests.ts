@@ -4,16 +4,20 @@ import { findGoodsItem } from '../company/goods.ts'
 import { findOrganisation } from '../company/master.ts'
 import { makeLine, stockCount } from '../company/stock.ts'
 import type { Part, Routes } from '../desk/desk.ts'
-import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
+import type { DocumentType } from '../documents/document-type.ts'
 import { costs, pick } from '../documents/example-fields.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
+import type { Row } from '../protocol/http.ts'
 import { addDays, dayText } from '../protocol/time.ts'
 
-/** A store's request that no delivery has taken up. */
-function openRequest(books: Books, id: unknown): Stored {
-  const request = books.find(id, undefined)
-  if (!request.voucher.hasNoDelivery) throw new Refusal(`申请单【${request.voucher.no}】已被处理`)
-  return request
+/** Each of the stores' requests goes into one delivery, or one return, only. */
+const request = {
+  sides: { APPLY: 'merchantId', DELIVERY: 'centreId' },
+  audited: () => ({ hasNoDelivery: true, deliveryState: 'NO' }),
+  taken: {
+    isOpen: ({ hasNoDelivery }: Row) => Boolean(hasNoDelivery),
+    refusal: (no: unknown) => `申请单【${no}】已被处理`,
+    approved: () => ({ hasNoDelivery: false, deliveryState: 'DELIVERY' }),
+  },
 }
 
 /** The store's centre, and one of the centre's warehouses. */
@@ -21,12 +25,6 @@ const fromCentre = (n: number, _: Date, merchantId: string) => {
   const centreId = findOrganisation(merchantId)?.centreId || '101'
   const states = { statementState: pick(['NORMAL', 'SETTLED'], n), settleState: pick(['NORMAL', 'PAYOFF'], n) }
   return { centreId, centreWarehouseId: `${centreId}${(n % 4) + 1}`, ...states }
-}
-
-/** Each of the stores' requests goes into one delivery, or one return, only. */
-const answersOnce = ({ voucher }: Stored, books: Books) => {
-  const requests = JSON.parse(String(voucher.applyVouchers || '[]')).map(({ id }: Row) => openRequest(books, id))
-  for (const request of requests) request.voucher.hasNoDelivery = false
 }
 
 const types: Record<string, DocumentType> = {
@@ -37,13 +35,13 @@ const types: Record<string, DocumentType> = {
       ...fromCentre(n, now, merchantId),
       platform: pick(['PC', 'XCX', 'VOUCHER'], n),
     }),
-    audited: () => ({ hasNoDelivery: true }),
+    ...request,
   },
   SL_REFUND_APPLY: {
     prefix: 'TS',
     header: now => ({ validTime: dayText(addDays(now, 3)) }),
     example: (n, now, merchantId) => ({ ...fromCentre(n, now, merchantId), platform: pick(['PC', 'XCX'], n) }),
-    audited: () => ({ hasNoDelivery: true }),
+    ...request,
   },
   SL_DELIVERY: {
     prefix: 'PS',
@@ -55,9 +53,10 @@ const types: Record<string, DocumentType> = {
       costList: costs(),
     },
     header: () => ({ confirmState: 'NO' }),
+    steps: { confirm: { field: 'confirmState', from: ['NO'], to: 'FINISH', refusal: '配送单已验收' } },
     example: fromCentre,
     exampleLine: ({ count }) => ({ applyCount: count }),
-    approve: answersOnce,
+    madeFrom: 'applyVouchers',
   },
   SL_REFUND: {
     prefix: 'PT',
@@ -69,7 +68,7 @@ const types: Record<string, DocumentType> = {
     },
     example: fromCentre,
     exampleLine: ({ count }) => ({ requireCount: count }),
-    approve: answersOnce,
+    madeFrom: 'applyVouchers',
   },
 }
 
@@ -94,7 +93,7 @@ const routes: Routes = {
     const { voucherIds, centreWarehouseId, warehouseId } = call.params
     const requests = String(voucherIds ?? '')
       .split(',')
-      .map(id => openRequest(desk.documents, id))
+      .map(id => desk.documents.open(id))
     return summed(
       requests.flatMap(({ details }) => details),
       { centreWarehouseId, warehouseId },

@@ -7,14 +7,6 @@ import { costs, money, ofSupplier, settled } from '../documents/example-fields.t
 import { Refusal, type Row } from '../protocol/http.ts'
 import { addDays, dayText } from '../protocol/time.ts'
 
-/** A supplier delivers an order once. */
-export function openOrder(books: Books, id: unknown): Stored {
-  const order = books.find(id, undefined)
-  const once = order.type === 'SL_SUPPLIER_DELIVER_PURCHASE'
-  if (once && order.voucher.useState) throw new Refusal(`订货单【${order.voucher.no}】已入库`)
-  return order
-}
-
 /** A supplier's goods for the store of a centre, at the centre's price; what came is not always what was ordered. */
 const examples = {
   example: (n: number, now: Date, merchantId: string) => ({
@@ -29,10 +21,6 @@ const examples = {
   }),
 }
 
-const receivedOnce = ({ voucher }: Stored, books: Books) => {
-  for (const { id } of JSON.parse(String(voucher.orderInfos || '[]'))) openOrder(books, id).voucher.useState = 1
-}
-
 const returnedAtMost = ({ voucher, details }: Stored, books: Books) => {
   if (!voucher.storeInVoucherId) return
   const received = books.find(voucher.storeInVoucherId, 'SL_SUPPLIER_DELIVERY_IN').details
@@ -44,12 +32,20 @@ const returnedAtMost = ({ voucher, details }: Stored, books: Books) => {
 }
 
 const types: Record<string, DocumentType> = {
-  SL_SUPPLIER_DELIVER_PURCHASE: { prefix: 'GD', ...examples },
+  SL_SUPPLIER_DELIVER_PURCHASE: {
+    prefix: 'GD',
+    ...examples,
+    taken: {
+      isOpen: ({ useState }) => !useState,
+      refusal: no => `订货单【${no}】已入库`,
+      approved: () => ({ useState: 1 }),
+    },
+  },
   SL_SUPPLIER_DELIVERY_IN: {
     prefix: 'GR',
     settings: { priceSetting: 'NEW_PURCHASE_PRICE', costList: costs(), voucherQualityPeriod: 'true' },
     ...examples,
-    approve: receivedOnce,
+    madeFrom: 'orderInfos',
   },
   SL_SUPPLIER_DELIVERY_OUT: {
     prefix: 'GC',

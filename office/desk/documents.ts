@@ -1,6 +1,5 @@
 import type { Stored } from '../documents/document-type.ts'
 import { makeExceptions } from '../documents/exceptions.ts'
-import { withTexts } from '../documents/header.ts'
 import { Refusal, type Row, Told } from '../protocol/http.ts'
 import type { Context, Desk, OrderedTask, Part, Routes, Task } from './desk.ts'
 
@@ -21,16 +20,37 @@ function perform({ desk }: Context, on: OrderedTask['on'], stored: Stored | unde
   }
   const finish = () => {
     const done = work()
-    return { order: withTexts(done.voucher), details: done.details }
+    const { documents } = desk
+    const order = documents.shown(done)
+    return documents.types[done.type]?.taskResult?.(order, done.details) ?? { order, details: done.details }
   }
   const taskId = desk.begin(ordered, finish, stored)
   if (stored) stored.taskId = taskId
   return { asyncTaskId: taskId }
 }
 
+/** Keeps what is said of an approved document before its next step. */
+function entered({ documents }: Desk, step: string, { voucher = {}, details = [], voucherType }: Row): Told {
+  const said = { voucher: voucher as Row, details: details as Row[] }
+  const { id, no } = documents.enter(documents.find(said.voucher.id, voucherType), step, said).voucher
+  return new Told('保存成功', { voucher: { id, no } })
+}
+
+/** Addresses that take a document one step further, such as "voucher/pickVouchers/:id/startPicking". */
+export const stepRoutes = (address: string, ...steps: readonly string[]): Routes =>
+  Object.fromEntries(
+    steps.map(step => [
+      `POST ${address}/:id/${step}`,
+      ({ call, desk, user }: Context, id: string) => {
+        const { documents } = desk
+        return { voucher: documents.shown(documents.advance(documents.find(id, call.params.voucherType), step, user)) }
+      },
+    ]),
+  )
+
 /** The document protocol. Families that speak it under an address of their own take these routes with that address. */
 export const documentRoutes = (address = 'voucher/vouchers'): Routes => ({
-  [`GET ${address}`]: ({ call, desk }) => desk.documents.page(call.params),
+  [`GET ${address}`]: ({ call, desk, user }) => desk.documents.page(call.params, user),
 
   [`GET ${address}/optionData`]: ({ call, desk, user }) =>
     desk.documents.load(String(call.params.voucherType ?? ''), undefined, user).optionData,
@@ -67,19 +87,9 @@ export const documentRoutes = (address = 'voucher/vouchers'): Routes => ({
     })
   },
 
-  [`POST ${address}/confirmSave`]: ({ call, desk }) => {
-    const {
-      voucher = {},
-      details = [],
-      voucherType,
-    } = call.params as { voucher?: Row; details?: Row[]; voucherType?: string }
-    desk.documents.accept(desk.documents.find(voucher.id, voucherType), { voucher, details })
-    return new Told('保存成功')
-  },
-
-  [`POST ${address}/:id/confirm`]: ({ call, desk }, id) => ({
-    voucher: withTexts(desk.documents.accept(desk.documents.find(id, call.params.voucherType)).voucher),
-  }),
+  [`POST ${address}/confirmSave`]: ({ call, desk }) => entered(desk, 'confirm', call.body as Row),
+  [`POST ${address}/:id/reAuditSave`]: ({ call, desk }) => entered(desk, 'reAudit', call.body as Row),
+  ...stepRoutes(address, 'confirm', 'reAudit'),
 
   [`POST ${address}/:id/callback`]: ({ call, desk }, id) => {
     desk.documents.recall(desk.documents.find(id, call.params.voucherType))

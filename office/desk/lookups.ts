@@ -11,6 +11,7 @@ import {
   employees,
   findOrganisation,
   findSupplier,
+  findWarehouse,
   organisations,
   salesmen,
   warehouses,
@@ -183,7 +184,9 @@ const routes: Routes = {
 
   'GET stock/stockBatchs/getGoodsStockBatchs': ({ call: { params }, desk }) => {
     const one = findGoodsItem(params.goodsId)
-    return one ? batches(one, params.warehouseId, desk.now()) : []
+    const { merchantId, warehouseId } = params
+    const isThere = !merchantId || findWarehouse(warehouseId)?.orgId === merchantId
+    return one && isThere ? batches(one, warehouseId, desk.now()) : []
   },
   'GET base/warehouseStorageSpaces/getGoodsStorageSpaces': ({ call: { params } }) =>
     locationPage(locations(params.warehouseId, params.goodsId), params),

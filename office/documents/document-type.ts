@@ -17,6 +17,34 @@ export interface Books {
   readonly now: () => Date
   ofType(type: string): ReadonlyMap<string, Stored>
   find(id: unknown, type: unknown): Stored
+  /** A document that another one can still be made from. */
+  open(id: unknown): Stored
+}
+
+/** The texts of enumerated fields, by field and key. */
+export type Texts = Readonly<Record<string, Readonly<Record<string, string>>>>
+
+/** What becomes of a document when another one is made from it, which happens once. */
+export interface Taken {
+  isOpen: (voucher: Row) => boolean
+  /** What the user reads who comes too late. */
+  refusal: (no: unknown) => string
+  /** What its header says as soon as the other one is saved. */
+  saved?: (by: Row) => Row
+  /** What its header says once the other one is approved. */
+  approved: (by: Row) => Row
+}
+
+/** What an approved document goes through later on: an acceptance, a review, the work on a task. */
+export interface Step {
+  /** The field of the header that says how far it has come. */
+  field: string
+  from: readonly string[]
+  to: string | ((stored: Stored) => string)
+  /** What the user reads when it isn't this step's turn. */
+  refusal: string
+  /** What the header says besides, such as who has accepted it. */
+  done?: (by: string, time: string) => Row
 }
 
 export interface DocumentType {
@@ -40,4 +68,17 @@ export interface DocumentType {
   audited?: (voucher: Row) => Row
   /** What "voucher/vouchers/optionData" and a load bring for the screen's choices. */
   options?: Row
+  /** Texts that differ from those of other types. */
+  texts?: Texts
+  /** For each `type` by which a list names its side: the field of the header with the organisation on that side. */
+  sides?: Readonly<Record<string, string>>
+  /** The field of the header with the warehouse that the goods leave, where it is neither of the usual ones. */
+  leaves?: string
+  /** The field of the header that names what this document is made from: an id, or a list, also as a text. */
+  madeFrom?: string
+  taken?: Taken
+  /** By the last part of the address that takes the step, such as "confirm" or "startPicking". */
+  steps?: Readonly<Record<string, Step>>
+  /** What a finished save or approval by a task brings, where it isn't `order` and `details`. */
+  taskResult?: (order: Row, details: readonly Row[]) => Row
 }

@@ -2,11 +2,11 @@
 
 import { goodsTypes } from '../company/goods.ts'
 import { headOfficeId } from '../company/master.ts'
-import type { User } from '../company/users.ts'
+import { type User, worksFor } from '../company/users.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { matches, paged } from '../protocol/search.ts'
 import { dayText, timeText } from '../protocol/time.ts'
-import type { Books, DocumentType, Stored } from './document-type.ts'
+import type { Books, DocumentType, Step, Stored } from './document-type.ts'
 import { examples } from './examples.ts'
 import { noExceptions } from './exceptions.ts'
 import { enumerations, sum, sums, withNames, withTexts } from './header.ts'
@@ -52,6 +52,21 @@ export class Documents implements Books {
     return found
   }
 
+  open(id: unknown): Stored {
+    const stored = this.find(id, undefined)
+    const taken = this.types[stored.type]?.taken
+    if (taken && !taken.isOpen(stored.voucher)) throw new Refusal(taken.refusal(stored.voucher.no))
+    return stored
+  }
+
+  /** Tells the documents from which this one is made what has become of them. */
+  #tellSources({ type, voucher }: Stored, event: 'saved' | 'approved'): void {
+    for (const id of idsIn(voucher[this.types[type]?.madeFrom ?? ''])) {
+      const source = this.find(id, undefined)
+      Object.assign(source.voucher, this.types[source.type]?.taken?.[event]?.(voucher))
+    }
+  }
+
   /** Documents that hold a goods and are still to be audited. */
   openWith(goodsId: string): Stored[] {
     return [...this.#byId.values()].filter(
@@ -78,10 +93,14 @@ export class Documents implements Books {
   }
 
   save(type: string, voucher: Row, details: Row[], user: User): Stored {
-    if (!voucher.id) {
-      return this.add(type, { ...voucher, state: 'NOAUDIT', operatorName: user.employeeName }, details)
-    }
-    const stored = this.find(voucher.id, type)
+    const stored = voucher.id
+      ? this.#change(this.find(voucher.id, type), voucher, details)
+      : this.add(type, { ...voucher, state: 'NOAUDIT', operatorName: user.employeeName }, details)
+    this.#tellSources(stored, 'saved')
+    return stored
+  }
+
+  #change(stored: Stored, voucher: Row, details: Row[]): Stored {
     const { id, no, state, operatorName, operatorTime } = stored.voucher
     if (state !== 'NOAUDIT' && state !== 'REJECT')
       throw new Refusal(`单据${enumerations.state![String(state)]}，不能修改`)
@@ -100,7 +119,11 @@ export class Documents implements Books {
       if (!rejected && String(status) !== '1') throw new Refusal('请选择审核结果')
     }
     const isLast = user.username === (auditorsOf(stored).at(-1) ?? user.username)
-    if (isLast && !rejected) this.types[stored.type]?.approve?.(stored, this)
+    if (isLast && !rejected) {
+      const { approve, madeFrom = '' } = this.types[stored.type] ?? {}
+      for (const id of idsIn(voucher[madeFrom])) this.open(id)
+      approve?.(stored, this)
+    }
     const time = timeText(this.now())
     const entry = { operatorName: user.employeeName, updateAt: time, auditResult: rejected ? 2 : 1 }
     logs.push({ ...entry, refuseReason: String(refuseReason ?? '') })
@@ -109,19 +132,33 @@ export class Documents implements Books {
     else {
       const checked = { state: 'AUDIT', checkName: user.employeeName, checkTime: time }
       Object.assign(voucher, checked, this.types[stored.type]?.audited?.(voucher))
+      this.#tellSources(stored, 'approved')
     }
   }
 
-  /** A store says what it has taken in of a delivery, and at last that this was all. */
-  accept(stored: Stored, said?: { voucher: Row; details: readonly Row[] }): Stored {
-    const { voucher } = stored
-    if (voucher.state !== 'AUDIT' || voucher.confirmState !== 'NO') throw new Refusal('配送单已验收')
-    if (!said) return Object.assign(stored, { voucher: { ...voucher, confirmState: 'FINISH' } })
-    const { purchaseId, purchaseName, costDetails, costShareWay, attachs } = said.voucher
+  #turn({ type, voucher }: Stored, name: string): Step {
+    const step = this.types[type]?.steps?.[name]
+    if (!step) throw new Refusal('单据没有这一步')
+    if (voucher.state !== 'AUDIT' || !step.from.includes(String(voucher[step.field]))) throw new Refusal(step.refusal)
+    return step
+  }
+
+  /** Takes an approved document one step further. */
+  advance(stored: Stored, name: string, user: User): Stored {
+    const { field, to, done } = this.#turn(stored, name)
+    const state = typeof to === 'string' ? to : to(stored)
+    stored.voucher = { ...stored.voucher, [field]: state, ...done?.(user.employeeName, timeText(this.now())) }
+    return stored
+  }
+
+  /** Keeps what somebody says of an approved document before he takes the step: what has come, and at what expense. */
+  enter(stored: Stored, name: string, said: { voucher: Row; details: readonly Row[] }): Stored {
+    this.#turn(stored, name)
+    const { purchaseId, purchaseName, deliverer, costDetails, costShareWay, attachs } = said.voucher
     stored.details = [...said.details]
     const total = (worth: (line: Row) => number) => sum(said.details.map(worth))
     stored.voucher = {
-      ...{ ...voucher, purchaseId, purchaseName, costDetails, costShareWay, attachs },
+      ...{ ...stored.voucher, purchaseId, purchaseName, deliverer, costDetails, costShareWay, attachs },
       confirmCount: total(line => number(line.confirmCount)),
       confirmAmount: total(line => number(line.confirmCount) * number(line.price)),
     }
@@ -139,10 +176,17 @@ export class Documents implements Books {
     this.#byId.delete(stored.id)
   }
 
-  page(asked: Row): Row {
-    const query = plain(asked)
-    const documents = [...this.ofType(String(query.voucherType ?? '')).values()]
-    const rows = documents.map(one => one.voucher)
+  /** The header as it goes out. */
+  shown = ({ type, voucher }: Pick<Stored, 'type' | 'voucher'>): Row => withTexts(voucher, this.types[type]?.texts)
+
+  /** One page of a list. Where it names its side, it holds what the user's own organisations have on that side. */
+  page(asked: Row, user?: User): Row {
+    const { type: side, ...others } = plain(asked)
+    const type = String(others.voucherType ?? '')
+    const sideField = this.types[type]?.sides?.[String(side)]
+    const query = sideField ? others : { ...others, type: side ?? '' }
+    const isOwn = (row: Row) => !sideField || !user || worksFor(user, row[sideField])
+    const rows = [...this.ofType(type).values()].map(one => one.voucher).filter(isOwn)
     const time = query.timeType === 'check' ? 'checkTime' : 'operatorTime'
     const start = String(query.startTime ?? '')
     const end = query.endTime ? `${String(query.endTime).slice(0, 10)} 23:59:59` : '9'
@@ -151,7 +195,7 @@ export class Documents implements Books {
       .filter(row => String(row[time] ?? '') >= start && String(row[time] ?? '') <= end && matches(row, query, known))
       .sort((a, b) => String(b.operatorTime).localeCompare(String(a.operatorTime)) || number(b.id) - number(a.id))
     const page = paged(found, query)
-    return { ...page, content: page.content.map(withTexts) }
+    return { ...page, content: page.content.map(row => withTexts(row, this.types[type]?.texts)) }
   }
 
   /** What an editor loads: a saved document, or what a new one begins with. */
@@ -162,7 +206,7 @@ export class Documents implements Books {
     const next = stored && nextAuditor(stored)
     return {
       orderPrefix: this.#prefixOf(type),
-      voucher: withTexts(stored?.voucher ?? fresh),
+      voucher: this.shown(stored ?? { type, voucher: fresh }),
       details: stored?.details ?? [],
       settings: { orderDelGoodsTip: 'false', ...settings, ...this.settings.get(type) },
       optionData: options,
@@ -184,7 +228,7 @@ export class Documents implements Books {
     )
     stored.voucher = {
       operatorTime: timeText(this.now()),
-      ...withNames(voucher),
+      ...withNames(voucher, this.types[stored.type]?.leaves),
       ...sums(stored.details),
       ...this.types[stored.type]?.figures?.(stored.details),
     }
@@ -201,6 +245,14 @@ const plain = (asked: Row): Row =>
       return [field[1]!.replace(/_(.)/g, (_, letter: string) => letter.toUpperCase()), value]
     }),
   )
+
+/** The documents that a header names: by an id, by several, or by rows that carry one; lists also come as texts. */
+function idsIn(named: unknown): string[] {
+  if (!named) return []
+  if (Array.isArray(named)) return named.map(one => String(one?.id ?? one))
+  const text = String(named)
+  return text.startsWith('[') ? idsIn(JSON.parse(text)) : text.split(',')
+}
 
 /** Whose decision is next; nobody once the document is audited or rejected. */
 function nextAuditor(stored: Stored): string | undefined {

@@ -1,10 +1,13 @@
 /** What the office adds to a header: names, sums, and the texts of its enumerated fields. */
 
-import { findEmployee, findOrganisation, findSupplier, findWarehouse } from '../company/master.ts'
+import { findCustomer, findEmployee, findOrganisation, findSupplier, findWarehouse } from '../company/master.ts'
 import type { Row } from '../protocol/http.ts'
+import type { Texts } from './document-type.ts'
+
+const batchWays = { XJXC: '先进先出', BO: '按指定批次自由选择' }
 
 /** Texts of the enumerated header fields. They go out as {key, text} and come back as plain keys. */
-export const enumerations: Record<string, Record<string, string>> = {
+export const enumerations: Texts = {
   state: { NOAUDIT: '未审核', AUDIT: '已审核', REVIEW: '审核中', REJECT: '已驳回', ZUOFEI: '已作废' },
   type: { PURCHASE_NORMAL: '普通订货' },
   paymentState: { NORMAL: '未对账', SETTLED_PARTIAL: '部分对账', SETTLED: '全部对账' },
@@ -15,8 +18,11 @@ export const enumerations: Record<string, Record<string, string>> = {
   confirmState: { NO: '未验收', RECHECK: '待复审', FINISH: '已验收' },
   statementState: { NORMAL: '未对账', SETTLED_PARTIAL: '部分对账', SETTLED: '全部对账', NO: '无需对账' },
   settleState: { NORMAL: '未结算', PAY_PARTIAL: '部分结算', PAYOFF: '已结清', NO: '无需结算' },
-  batchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
-  warehouseBatchOutWay: { XJXC: '先进先出', BO: '按指定批次自由选择' },
+  deliveryState: { NO: '未配货', DELIVERY: '已配货', EXPIRE: '已过期' },
+  handleState: { NO: '未处理', PICKING: '正在处理', FINISH: '处理完成' },
+  batchOutWay: batchWays,
+  warehouseBatchOutWay: batchWays,
+  outWarehouseBatchOutWay: batchWays,
   effectiveMode: { IMMEDIATELY: '立即生效', DELAYED: '延时生效' },
   planType: { TY: '停业盘点', YY: '营业盘点' },
   planRange: { ALL: '全场盘点', CATEGORY: '类别盘点' },
@@ -46,7 +52,7 @@ export function sums(details: Row[]): Row {
 }
 
 /** The names that belong to a header's ids, and how its warehouses work. */
-export function withNames(voucher: Row): Row {
+export function withNames(voucher: Row, leaves?: string): Row {
   const named: Row = { ...voucher }
   if (Array.isArray(voucher.merchants)) {
     named.merchantNames = voucher.merchants.map(one => one.name).join('、')
@@ -57,6 +63,9 @@ export function withNames(voucher: Row): Row {
   }
   name('merchantName', findOrganisation(voucher.merchantId))
   name('centreName', findOrganisation(voucher.centreId))
+  name('outMerchantName', findOrganisation(voucher.outMerchantId))
+  name('customerName', findCustomer(voucher.customerId))
+  name('salesmanName', findEmployee(voucher.salesmanId))
   name('purchaseName', findEmployee(voucher.purchaseId))
   name('supplierName', findSupplier(voucher.supplierId))
   if (voucher.supplierId) named.supplierType = findSupplier(voucher.supplierId)?.type
@@ -65,10 +74,12 @@ export function withNames(voucher: Row): Row {
   const ofCentre = findWarehouse(voucher.centreWarehouseId)
   const out = findWarehouse(voucher.transferOutId)
   const into = findWarehouse(voucher.transferInId)
+  const ofSender = findWarehouse(voucher.outWarehouseId)
   name('warehouseName', warehouse)
   name('centreWarehouseName', ofCentre)
   name('transferOutName', out)
   name('transferInName', into)
+  name('outWarehouseName', ofSender)
   if (warehouse) named.locationManage = warehouse.locationManage
   if (ofCentre) {
     const { locationManage: centreLocationManage, hasBatch: centreHasBatch, batchOutWay } = ofCentre
@@ -76,15 +87,19 @@ export function withNames(voucher: Row): Row {
   }
   if (out) named.outLocationManage = out.locationManage
   if (into) named.inLocationManage = into.locationManage
-  const source = out ?? warehouse
+  if (ofSender) {
+    const { locationManage: outLocationManage, hasBatch: outHasBatch, batchOutWay } = ofSender
+    Object.assign(named, { outLocationManage, outHasBatch, outWarehouseBatchOutWay: batchOutWay.key })
+  }
+  const source = findWarehouse(leaves && voucher[leaves]) ?? out ?? warehouse
   if (source) Object.assign(named, { hasBatch: source.hasBatch, warehouseBatchOutWay: source.batchOutWay.key })
   return named
 }
 
 /** The header as it goes out: enumerated fields with their texts. */
-export function withTexts(voucher: Row): Row {
+export function withTexts(voucher: Row, own: Texts = {}): Row {
   const shown: Row = { ...voucher }
-  for (const [field, texts] of Object.entries(enumerations)) {
+  for (const [field, texts] of Object.entries({ ...enumerations, ...own })) {
     const key = shown[field]
     if (typeof key === 'string' && texts[key]) {
       shown[field] = { key, text: texts[key] }

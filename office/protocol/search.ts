@@ -29,7 +29,7 @@ export function matches(row: Row, query: Row, known: ReadonlySet<string>): boole
     if (word === '' || notSearched.has(key)) return true
     if (key === 'keyword')
       return [row.no, row.title, row.supplierName, row.merchantName].some(text => String(text ?? '').includes(word))
-    const field = searchNames[key] ?? key
+    const field = known.has(key) ? key : (searchNames[key] ?? key)
     if (!known.has(field)) return true
     // The shown text of a choice comes along with its key and says nothing more.
     const choice = key.replace(/Name$/, 'Id').replace(/Text$/, '')

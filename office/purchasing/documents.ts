@@ -1,6 +1,5 @@
 /** Orders, receipts and returns between a store and its suppliers. */
 
-import { openOrder } from '../delivery/supplied.ts'
 import type { Part, Routes } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
 import { costs, money, ofSupplier, pick, settled } from '../documents/example-fields.ts'
@@ -128,7 +127,7 @@ const routes: Routes = {
   'GET voucher/purchaseVouchers/getPurchaseDetailByIds': ({ call, desk }) =>
     String(call.params.orderIds ?? '')
       .split(',')
-      .flatMap(id => openOrder(desk.documents, id).details),
+      .flatMap(id => desk.documents.open(id).details),
 
   'POST storeInOrders/saveAuditOrderByStoreIn': ({ call, desk }) => {
     const { details } = desk.documents.find(call.params.orderId, undefined)
