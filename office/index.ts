@@ -20,6 +20,7 @@ import {
   sendJson,
   succeeded,
   Told,
+  withNulls,
 } from './protocol/http.ts'
 import { openShelf } from './protocol/kept.ts'
 
@@ -69,7 +70,9 @@ function answer(call: Call, desk: Desk) {
   try {
     const content = route.handler({ call, desk, user: user ?? nobody }, ...route.parts)
     if (content instanceof FileReply) return content
-    return content instanceof Told ? succeeded(content.content, content.message) : succeeded(content)
+    const { nulls, status } = desk.replies
+    const told = content instanceof Told ? content : new Told('操作成功', content)
+    return succeeded(nulls ? withNulls(told.content) : told.content, told.message, status ?? told.status)
   } catch (error) {
     if (error instanceof Refusal) return failed(error.status, error.message)
     console.error(error)

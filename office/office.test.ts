@@ -248,8 +248,9 @@ test('goods are found by code, with the stock that their batches and locations a
 
   const one = goods[0]!
   const warehouseId = '1114'
-  const found = (await client.get('goods/goods/selectGoods', { word: one.code, keyword: one.code, warehouseId }))
-    .content
+  const found = (
+    await client.get('goods/goods/selectGoods', { word: one.code, keyword: one.code, warehouseId, returnStock: true })
+  ).content
   expect(found).toMatchObject({ total: 1, index: 1, content: [{ goodsItemId: one.goodsItemId }] })
   const stock = found.content[0].stockCount
   expect(stock).toBeGreaterThan(0)
@@ -292,7 +293,8 @@ const record = async (id: string, on = client) => (await on.get(`goods/goods/${i
 const put = async (path: string, data: Json): Promise<Json> =>
   (await (await client.fetch('PUT', path, data, true)).json()) as Json
 const find = async (word: string, more: Json = {}) =>
-  (await client.get('goods/goods/selectGoods', { word, keyword: word, ...more })).content.content as Json[]
+  (await client.get('goods/goods/selectGoods', { word, keyword: word, returnStock: true, ...more })).content
+    .content as Json[]
 const fresh = { name: '青柠气泡水', unit: '瓶', categoryId: '111111', supplierId: '2001', code: '["6923450657713"]' }
 
 test('a goods is made, changed and deleted on its desk alone, and a record is what was sent last', async () => {

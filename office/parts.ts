@@ -2,6 +2,7 @@
 
 export { requests } from './delivery/requests.ts'
 export { supplied } from './delivery/supplied.ts'
+export { transfers } from './delivery/transfers.ts'
 export { documents } from './desk/documents.ts'
 export { files } from './desk/files.ts'
 export { lookups } from './desk/lookups.ts'
@@ -22,3 +23,4 @@ export { suppliers } from './purchasing/suppliers.ts'
 export { stockAdjustments } from './stock/adjustments.ts'
 export { counts } from './stock/counts.ts'
 export { stockDocuments } from './stock/documents.ts'
+export { wholesale } from './wholesale/documents.ts'

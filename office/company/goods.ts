@@ -316,22 +316,32 @@ export const hasCode = (one: Goods, code: string): boolean => one.code.split(','
 /** Every goods that there is, those of the huge supplier too. */
 export const everyGoods = (): readonly Goods[] => current().goods.over([...goods, ...goodsOfHugeSupplier()])
 
-/** The goods that a query of the app asks for; whatever it doesn't name is no condition. */
+/** A store of the chain that isn't the first one does without some goods. */
+const carries = (orgId: unknown, one: Goods) => !(Number(orgId) > 111 && (Number(one.id) + Number(orgId)) % 25 === 0)
+
+/** What each search field of the app asks of a goods; whatever a query doesn't name is no condition. */
+const filters: Record<string, (one: Goods, wanted: string) => boolean> = {
+  supplierId: (one, wanted) => one.supplierIds.includes(wanted),
+  noState: (one, wanted) => !listed(wanted, one.state.key),
+  state: (one, wanted) => listed(wanted, one.state.key),
+  // a centre delivers nothing that has left the range
+  hasDelivery: one => one.state.key !== goodsStates.disabled.key,
+  hasManageStock: one => one.hasManageStock !== false,
+  bigType: (one, wanted) => one.bigType === wanted,
+  goodsType: (one, wanted) => listed(wanted, one.goodsType.key),
+  brandId: (one, wanted) => one.brandId === wanted,
+  orgId: (one, wanted) => carries(wanted, one),
+}
+
 export function searchGoods(query: Row, source?: readonly Goods[]): Goods[] {
   const word = String(query.word ?? query.keyword ?? query.code ?? '').trim()
   const isHuge = [query.supplierId, query.orderSupplierId].includes(hugeSupplierId)
   const categories = query.categoryId ? categoriesIn(String(query.categoryId)) : undefined
+  const asked = Object.entries(filters).filter(([field]) => query[field])
   const found = (source ?? (isHuge ? everyGoods() : allGoods())).filter(
     one =>
-      (!query.supplierId || one.supplierIds.includes(String(query.supplierId))) &&
+      asked.every(([field, fits]) => fits(one, String(query[field]))) &&
       (!categories || categories.has(one.categoryId)) &&
-      (!query.noState || !listed(query.noState, one.state.key)) &&
-      (!query.state || listed(query.state, one.state.key)) &&
-      // a centre delivers nothing that has left the range
-      (!query.hasDelivery || one.state.key !== goodsStates.disabled.key) &&
-      (!query.hasManageStock || one.hasManageStock !== false) &&
-      (!query.bigType || one.bigType === String(query.bigType)) &&
-      (!query.goodsType || listed(query.goodsType, one.goodsType.key)) &&
       (!word || one.no.includes(word) || one.code.includes(word) || one.name.includes(word)),
   )
   const exact = (one: Goods) => Number(one.no === word || hasCode(one, word))

@@ -181,9 +181,12 @@ const person = (id: number, i: number) => ({
   name: `${surnames[i % surnames.length]}${givenNames[(i * 7 + id) % givenNames.length]}`,
 })
 
-/** The last one of each kind has left the company. */
+/** The last one of each kind has left the company. Of those who deliver, every third works for a centre. */
 const staff = (type: string, id: number, count: number) =>
-  Array.from({ length: count }, (_, i) => ({ ...person(id, i), type, state: i === count - 1 ? DISABLED : NORMAL }))
+  Array.from({ length: count }, (_, i) => ({
+    ...{ ...person(id, i), type, state: i === count - 1 ? DISABLED : NORMAL },
+    ofCentre: type === 'DELIVERY' && i % 3 === 1,
+  }))
 
 export const employees = [...staff('BUYER', 3001, 12), ...staff('DELIVERY', 3101, 6), ...staff('TREASURY', 3201, 4)]
 export const salesmen = staff('SALESMAN', 3301, 8)

@@ -21,10 +21,19 @@ const folders: Record<string, string> = {
 
 const actions = ['details', 'update', 'delete', 'create', 'audit', 'read']
 
-/** Functions whose codes have a longer prefix, and what some functions allow beside the usual actions. */
-const longPrefixes = ['mobile:stocks:stockAdjust', 'mobile:members:memberCard', 'mobile:wholesales:wholesaleSettlement']
+/** Functions whose codes have a longer prefix, with what they allow; the first lets somebody look. */
+const longPrefixes: Record<string, string> = {
+  'mobile:stocks:stockAdjust': 'details update delete create audit read destroy',
+  'mobile:members:memberCard': 'detail add recharge integral transfer loss backCard updatePws updateInfo payAmount',
+  'mobile:wholesales:wholesaleSettlement': 'show edit destroy add audit',
+}
+const longCodes = Object.entries(longPrefixes).map(([prefix, names]) =>
+  names.split(' ').map(name => `${prefix}:${name}`),
+)
+
+/** What some functions allow beside the usual actions. */
 const furtherCodes =
-  'mobile:stocks:stockAdjust:destroy retailPriceAdjust:sync changePrice:sync lsGoods:detail lsGoods:price lsGoods:bigPack newGoodApplication:show newGoodApplication:deal newGoodApplication:reject requireAccept:check requireGoodsHandle:handle backRequireGoodsHandle:handle sortingTask:confirm procurementTasks:confirm transfersDeliveryManage:check voucherAssistant:check voucherAssistant:record vipShopOrder:create vipShopOrder:details vipShopOrder:confirm vipShopOrder:cancel vipShopOrder:return'
+  'retailPriceAdjust:sync changePrice:sync lsGoods:detail lsGoods:price lsGoods:bigPack newGoodApplication:show newGoodApplication:deal newGoodApplication:reject requireAccept:check requireGoodsHandle:handle backRequireGoodsHandle:handle sortingTask:confirm procurementTasks:confirm transfersDeliveryManage:check voucherAssistant:check voucherAssistant:record vipShopOrder:create vipShopOrder:details vipShopOrder:confirm vipShopOrder:cancel vipShopOrder:return'
 
 const functions = Object.entries(folders).flatMap(([area, names]) => names.split(' ').map(name => ({ area, name })))
 
@@ -38,7 +47,7 @@ export const allPermissions: readonly string[] = [
   ...new Set([
     ...menuCodes,
     ...codes.filter(code => !approvedFreely.includes(code)),
-    ...longPrefixes.flatMap(prefix => actions.map(action => `${prefix}:${action}`)),
+    ...longCodes.flat(),
     ...furtherCodes.split(' '),
   ]),
 ]
@@ -47,5 +56,6 @@ export const allPermissions: readonly string[] = [
 export const lookOnlyPermissions: readonly string[] = [
   ...menuCodes,
   ...functions.flatMap(({ name }) => [`${name}:details`, `${name}:read`]),
+  ...longCodes.map(([look]) => look!),
   ...['lsGoods:detail', 'newGoodApplication:show'],
 ]

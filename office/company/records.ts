@@ -43,6 +43,12 @@ export function adjustable(one: Goods): Row {
   }
 }
 
+/** Each kind of price that a customer's plan can name. Without a plan he pays the first one for wholesale. */
+export function customerPrices(one: Goods): Row {
+  const { purchasePrice: _, ...prices } = adjustable(one)
+  return { ...prices, price: prices.wholesalePrice1, costPrice: one.stockCost }
+}
+
 /** Prices of a record, and what purchases and sales call them. */
 const names = Object.entries({
   ...{ price: 'purchasePrice', purchasePrice: 'purchasePrice', salePrice: 'price' },

@@ -6,9 +6,6 @@ import { current, type Goods } from './catalogue.ts'
 import { findGoods, findGoodsItem, goods } from './goods.ts'
 import { findWarehouse, organisations, type Warehouse } from './master.ts'
 
-/** Where the ids of the stores begin. */
-const FIRST_STORE = 111
-
 const round = (value: number, decimals = 2) => Number(value.toFixed(decimals))
 
 /** A number from 0 to 1 that is always the same for the same words. */
@@ -64,14 +61,10 @@ const LOCATIONS = 50
 const locationOf = (one: Goods, warehouseId: unknown) =>
   10 + Math.floor(chance(warehouseId, one.goodsId, 'location') * 40)
 
-/** Each store has letters of its own, so that no location is taken for another store's; the centres begin with A. */
-const letterOf = (warehouse: Warehouse | undefined) =>
-  String.fromCharCode(65 + (Math.max(0, Number(warehouse?.orgId) - FIRST_STORE) % 26))
-
 const location = (warehouseId: unknown, n: number) => ({
   id: `${warehouseId}${100 + n}`,
   no: `KW${100 + n}`,
-  name: `${letterOf(findWarehouse(warehouseId))}${n}`,
+  name: `A${n}`,
 })
 
 /** All locations of a warehouse; where goods are named, the two that hold them come first. */

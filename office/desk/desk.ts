@@ -1,7 +1,7 @@
 import type { User } from '../company/users.ts'
 import type { DocumentType, Stored } from '../documents/document-type.ts'
 import { Documents } from '../documents/documents.ts'
-import type { Call, Row } from '../protocol/http.ts'
+import { type Call, type Row, Told } from '../protocol/http.ts'
 import { newShelf } from '../protocol/kept.ts'
 
 /** An answer that a test has ordered; see ../control.ts. */
@@ -44,6 +44,8 @@ export class Desk {
   readonly tasks = new Map<string, Task>()
   readonly answers: OrderedAnswer[] = []
   readonly log: Row[] = []
+  /** How every reply differs from the usual; see ../control.ts. */
+  replies: { status?: number; nulls?: boolean } = {}
   orderedTasks: OrderedTask[] = []
   orderedExceptions: Record<string, number> | undefined
   authCode = 620_517_380_042
@@ -82,6 +84,19 @@ export type Handler = (context: Context, ...parts: string[]) => unknown
 
 /** Keys are a method and a path, such as "GET voucher/vouchers/:id/update". */
 export type Routes = Record<string, Handler>
+
+/** Addresses that call a success by another number than 2000. */
+export const answering = (status: number, routes: Routes): Routes =>
+  Object.fromEntries(
+    Object.entries(routes).map(([route, handler]) => [
+      route,
+      (...given: Parameters<Handler>) => {
+        const reply = handler(...given)
+        const { message, content } = reply instanceof Told ? reply : new Told('操作成功', reply)
+        return new Told(message, content, status)
+      },
+    ]),
+  )
 
 /** What a function brings to the office. */
 export interface Part {

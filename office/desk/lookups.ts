@@ -1,6 +1,6 @@
 /** What the pickers and the goods lookup ask for. */
 
-import { current, type Supplier } from '../company/catalogue.ts'
+import { current, type Goods, type Supplier } from '../company/catalogue.ts'
 import { childCategories, findGoods, findGoodsItem, searchGoods } from '../company/goods.ts'
 import {
   allSuppliers,
@@ -16,7 +16,7 @@ import {
   salesmen,
   warehouses,
 } from '../company/master.ts'
-import { adjustable } from '../company/records.ts'
+import { adjustable, customerPrices } from '../company/records.ts'
 import { batches, goodsRow, locations, stockCount, storage } from '../company/stock.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { paged } from '../protocol/search.ts'
@@ -93,9 +93,12 @@ const routes: Routes = {
       params,
     ),
 
+  /** A store's list has the centre's people only if it asks for them. */
   'GET base/employees': ({ call: { params } }) =>
     staffPage(
-      employees.filter(one => among(params.type, one.type)),
+      employees.filter(
+        one => among(params.type, one.type) && (!one.ofCentre || !params.merchantId || params.includeCentre),
+      ),
       params,
     ),
   'GET base/salesmans': ({ call: { params } }) => staffPage(salesmen, params),
@@ -151,6 +154,14 @@ const routes: Routes = {
       return { ...page, content }
     }
     const where = { ...params, supplierId: params.orderSupplierId ?? params.supplierId }
+    const row = (one: Goods): Row => {
+      const { stockCount, sysStockCount, ...others } = goodsRow(one, where)
+      return {
+        ...others,
+        ...(params.returnStock ? { stockCount, sysStockCount } : {}),
+        ...(params.returnNewWholesalePrice || params.customerId ? customerPrices(one) : {}),
+      }
+    }
     if (params.goodsIdStr) {
       return String(params.goodsIdStr)
         .split(',')
@@ -158,8 +169,7 @@ const routes: Routes = {
         .map(one => goodsRow(one, where))
     }
     const page = paged(searchGoods(params), params)
-    if (!params.hasStock || params.warehouseId)
-      return { ...page, content: page.content.map(one => goodsRow(one, where)) }
+    if (!params.hasStock || params.warehouseId) return { ...page, content: page.content.map(row) }
     const content = page.content.map(one => {
       const lies = warehouses.find(({ id, orgId }) => orgId === user.orgId && stockCount(one, id) > 0)
       return { ...goodsRow(one, { warehouseId: lies?.id }), warehouseId: lies?.id, warehouseName: lies?.name }

@@ -4,7 +4,7 @@ import { goodsTypes } from '../company/goods.ts'
 import { headOfficeId } from '../company/master.ts'
 import { type User, worksFor } from '../company/users.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
-import { matches, paged } from '../protocol/search.ts'
+import { inDays, matches, paged } from '../protocol/search.ts'
 import { dayText, timeText } from '../protocol/time.ts'
 import type { Books, DocumentType, Step, Stored } from './document-type.ts'
 import { examples } from './examples.ts'
@@ -60,10 +60,12 @@ export class Documents implements Books {
   }
 
   /** Tells the documents from which this one is made what has become of them. */
-  #tellSources({ type, voucher }: Stored, event: 'saved' | 'approved'): void {
+  #tellSources({ type, voucher }: Stored, event: 'saved' | 'approved' | 'dropped'): void {
     for (const id of idsIn(voucher[this.types[type]?.madeFrom ?? ''])) {
       const source = this.find(id, undefined)
-      Object.assign(source.voucher, this.types[source.type]?.taken?.[event]?.(voucher))
+      const taken = this.types[source.type]?.taken
+      const said = taken?.[event === 'approved' ? event : 'saved']?.(voucher) ?? {}
+      for (const [field, value] of Object.entries(said)) source.voucher[field] = event === 'dropped' ? '' : value
     }
   }
 
@@ -104,6 +106,7 @@ export class Documents implements Books {
     const { id, no, state, operatorName, operatorTime } = stored.voucher
     if (state !== 'NOAUDIT' && state !== 'REJECT')
       throw new Refusal(`单据${enumerations.state![String(state)]}，不能修改`)
+    this.#tellSources(stored, 'dropped')
     this.#write(stored, { ...voucher, id, no, state, operatorName, operatorTime }, details)
     return stored
   }
@@ -172,6 +175,7 @@ export class Documents implements Books {
 
   remove(stored: Stored): void {
     if (stored.voucher.state !== 'NOAUDIT') throw new Refusal('只能删除未审核的单据')
+    this.#tellSources(stored, 'dropped')
     this.ofType(stored.type).delete(stored.id)
     this.#byId.delete(stored.id)
   }
@@ -186,13 +190,13 @@ export class Documents implements Books {
     const sideField = this.types[type]?.sides?.[String(side)]
     const query = sideField ? others : { ...others, type: side ?? '' }
     const isOwn = (row: Row) => !sideField || !user || worksFor(user, row[sideField])
-    const rows = [...this.ofType(type).values()].map(one => one.voucher).filter(isOwn)
+    const taken = this.types[type]?.taken
+    const isLeft = (row: Row) => !taken || !(others.hasNoDelivery || others.hasNoUse) || taken.isOpen(row)
+    const rows = [...this.ofType(type).values()].map(one => one.voucher).filter(row => isOwn(row) && isLeft(row))
     const time = query.timeType === 'check' ? 'checkTime' : 'operatorTime'
-    const start = String(query.startTime ?? '')
-    const end = query.endTime ? `${String(query.endTime).slice(0, 10)} 23:59:59` : '9'
     const known = new Set(rows.flatMap(row => Object.keys(row)))
     const found = rows
-      .filter(row => String(row[time] ?? '') >= start && String(row[time] ?? '') <= end && matches(row, query, known))
+      .filter(row => inDays(row[time], query) && matches(row, query, known))
       .sort((a, b) => String(b.operatorTime).localeCompare(String(a.operatorTime)) || number(b.id) - number(a.id))
     const page = paged(found, query)
     return { ...page, content: page.content.map(row => withTexts(row, this.types[type]?.texts)) }

@@ -40,27 +40,23 @@ function plainGoods(warehouseId: string): readonly Goods[] {
   return found
 }
 
-/** The batch that a line takes its goods from, in the words of a line. */
-function batchOf(one: Goods, warehouseId: string, now: Date): Row {
+/** The batch that a line takes its goods from, in the words of a line: "outBatchNo" for another store's. */
+function batchOf(one: Goods, warehouseId: string, now: Date, side: string): Row {
   const batch = batches(one, warehouseId, now)[0]
   if (!batch) return {}
   const { id, batchNo, count, price, voucherId, voucherNo, voucherType, productTime } = batch
-  return {
-    batchId: id,
-    batchNo,
-    batchStockCount: count,
-    batchStockCost: price,
-    batchVoucherId: voucherId,
-    batchVoucherNo: voucherNo,
-    batchVoucherType: voucherType,
-    productTime,
+  const fields = {
+    ...{ Id: id, No: batchNo, StockCount: count, StockCost: price },
+    ...{ VoucherId: voucherId, VoucherNo: voucherNo, VoucherType: voucherType },
   }
+  const name = side ? `${side}Batch` : 'batch'
+  return { ...Object.fromEntries(Object.entries(fields).map(([key, value]) => [name + key, value])), productTime }
 }
 
 type Example = Pick<Stored, 'voucher' | 'details' | 'logs'>
 
 export function* examples(type: Partial<DocumentType>, books: Books): Generator<Example> {
-  const { settings, header, example, lines: ownLines, exampleLine, audited } = type
+  const { settings, header, example, lines: ownLines, exampleLine, audited, leaves } = type
   const now = books.now()
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate())
   const sinceMidnight = now.getTime() - midnight.getTime()
@@ -85,15 +81,17 @@ export function* examples(type: Partial<DocumentType>, books: Books): Generator<
       ...(state === 'AUDIT' ? { checkName: '王建国', checkTime: timeText(time) } : {}),
     }
     if (state === 'AUDIT') Object.assign(voucher, audited?.(voucher))
+    const leftFrom = leaves ? String(voucher[leaves]) : warehouseId
+    const side = leaves?.replace('WarehouseId', '') ?? ''
     const isLong = lines > 100
     if (isLong && voucher.supplierId) voucher.supplierId = hugeSupplierId
-    const offered = (isLong ? goodsOfHugeSupplier() : plainGoods(warehouseId)).filter(
+    const offered = (isLong ? goodsOfHugeSupplier() : plainGoods(leftFrom)).filter(
       one => !voucher.supplierId || one.supplierIds.includes(String(voucher.supplierId)),
     )
     const details = Array.from({ length: lines }, (_, i) => {
       const one = offered[(n * 5 + i) % offered.length]!
       const line = makeLine({ goodsItemId: one.goodsItemId, count: ((n + i) % 9) + 1 }, voucher)
-      if (settings?.settingBatchOut) Object.assign(line, batchOf(one, warehouseId, now))
+      if (settings?.settingBatchOut) Object.assign(line, batchOf(one, leftFrom, now, side))
       return { ...line, ...exampleLine?.(line, i, voucher) }
     })
     const logs: Stored['logs'] = []

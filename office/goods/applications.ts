@@ -1,6 +1,5 @@
 /** New goods that stores ask for. */
 
-import { current } from '../company/catalogue.ts'
 import { allGoods, ean13, findCategory, goods, goodsTypes, hasCode } from '../company/goods.ts'
 import { findOrganisation, findSupplier, organisations, suppliers, supplierTypes } from '../company/master.ts'
 import { optionOf } from '../company/records.ts'
@@ -8,6 +7,7 @@ import type { User } from '../company/users.ts'
 import type { Context, Desk, Part, Routes } from '../desk/desk.ts'
 import { Refusal, type Row, Told } from '../protocol/http.ts'
 import { kept } from '../protocol/kept.ts'
+import { Records } from '../protocol/records.ts'
 import { paged } from '../protocol/search.ts'
 import { addDays, timeText } from '../protocol/time.ts'
 
@@ -23,8 +23,8 @@ const types = Object.values(goodsTypes)
 const wishes = '海苔肉松卷 冻干草莓 气泡柠檬水 低糖酸奶块 黑芝麻丸 手工米线 竹纤维抹布 香茅洗手液'.split(' ')
 
 /** Of today and of the days before, in every state; every other one names a supplier that is still to be made. */
-function exampleApplications(now: Date): Map<string, Application> {
-  const made = wishes.map((name, i): Application => {
+const exampleApplications = (now: Date): Application[] =>
+  wishes.map((name, i): Application => {
     const { categoryId, categoryName } = goods[i * 7]!
     const supplier = i % 2 ? undefined : suppliers[i]
     const org = organisations[i % 3]!
@@ -43,27 +43,19 @@ function exampleApplications(now: Date): Map<string, Application> {
       ...(checkState === 'FAIL' && { rejectReason: '已有同类商品' }),
     }
   })
-  return new Map(made.map(one => [one.id, one]))
-}
 
-const all = kept(exampleApplications)
-
-function existing(id: unknown): Application {
-  const found = all().get(String(id))
-  if (!found) throw new Refusal('新品申请不存在或已被删除')
-  return found
-}
+const applied = kept(now => new Records('新品申请', exampleApplications(now)))
 
 /** Somebody else may have handled it while it was open here. */
 export function checkOpen(id: unknown): Application {
-  const found = existing(id)
+  const found = applied().find(id)
   if (found.checkState !== 'NO') throw new Refusal(`新品申请【${found.name}】${texts[found.checkState]}`)
   return found
 }
 
 function decide(desk: Desk, id: unknown, { employeeName: checkName }: User, decision: Partial<Application>): void {
   const found = checkOpen(id)
-  all().set(found.id, { ...found, checkName, checkTime: timeText(desk.now()), ...decision } as Application)
+  applied().put({ ...found, checkName, checkTime: timeText(desk.now()), ...decision })
 }
 export const handled = (desk: Desk, id: unknown, user: User, goodsId: string): void =>
   decide(desk, id, user, { checkState: 'SUCCESS', goodsId })
@@ -87,23 +79,24 @@ function save({ call, desk, user }: Context, before?: Application): Told {
   if (Number(addSupplierType) ? !supplierName : !findSupplier(supplierId)) throw new Refusal('请选择供应商')
   const known = allGoods().find(one => hasCode(one, String(code)))
   if (known) throw new Refusal(`条码【${code}】已被商品【${known.name}】使用`)
-  const others = [...all().values()].filter(one => one.id !== before?.id && one.checkState === 'NO')
+  const others = applied().all.filter(one => one.id !== before?.id && one.checkState === 'NO')
   if (others.some(one => one.code === code)) throw new Refusal(`条码【${code}】已有新品申请`)
   const { operatorName, createAt, orgId, orgName } = before ?? {
     ...{ operatorName: user.employeeName, createAt: timeText(desk.now()) },
     ...{ orgId: user.orgId, orgName: findOrganisation(user.orgId)?.name },
   }
-  const id = before?.id ?? current().newId()
-  all().set(id, {
-    ...{ ...given, id, addSupplierType: Number(addSupplierType), operatorName, createAt, orgId, orgName },
+  const application = {
+    ...{ ...given, addSupplierType: Number(addSupplierType), operatorName, createAt, orgId, orgName },
     // one that was rejected is asked for anew
-    ...{ checkState: 'NO', rejectReason: '', checkName: '', checkTime: '' },
-  })
+    ...{ checkState: 'NO' as const, rejectReason: '', checkName: '', checkTime: '' },
+  }
+  if (before) applied().put({ ...application, id: before.id })
+  else applied().add(application)
   return new Told('保存成功')
 }
 
 function changeable(id: unknown): Application {
-  const found = existing(id)
+  const found = applied().find(id)
   if (found.checkState === 'SUCCESS') throw new Refusal('新品申请已通过，不能修改或删除')
   return found
 }
@@ -113,7 +106,7 @@ const routes: Routes = {
     const { keyword = '', orgId, goodsType, state } = params
     const from = String(params['search.create_at_gte'] ?? '')
     const to = String(params['search.create_at_lte'] ?? '9')
-    const found = [...all().values()].filter(
+    const found = applied().all.filter(
       one =>
         `${one.code} ${one.name}`.includes(String(keyword)) &&
         (!orgId || one.orgId === orgId) &&
@@ -127,7 +120,7 @@ const routes: Routes = {
   },
   'GET goods/applyGoods/optionData': () => ({ checkStates, goodsTypes: types }),
   'GET goods/applyGoods/create': () => editor({}),
-  'GET goods/applyGoods/:id/update': (_, id) => editor(shown(existing(id))),
+  'GET goods/applyGoods/:id/update': (_, id) => editor(shown(applied().find(id))),
   'POST goods/applyGoods/create': context => save(context),
   'PUT goods/applyGoods/:id/update': (context, id) => save(context, changeable(id)),
   'GET goods/applyGoods/reject': ({ call: { params }, desk, user }) => {
@@ -137,7 +130,7 @@ const routes: Routes = {
     return null
   },
   'DELETE goods/applyGoods/:id': (_, id) => {
-    all().delete(changeable(id).id)
+    applied().delete(changeable(id).id)
     return null
   },
 }

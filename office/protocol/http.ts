@@ -38,11 +38,12 @@ export class Refusal extends Error {
   }
 }
 
-/** A successful reply whose message the user reads too. */
+/** A successful reply whose message the user reads too. Some addresses call a success 200. */
 export class Told {
   constructor(
     readonly message: string,
     readonly content: unknown = null,
+    readonly status = 2000,
   ) {}
 }
 
@@ -54,12 +55,20 @@ export class FileReply {
   ) {}
 }
 
-export const succeeded = (content: unknown, message = '操作成功'): Envelope => ({
-  status: 2000,
+export const succeeded = (content: unknown, message = '操作成功', status = 2000): Envelope => ({
+  status,
   success: true,
   message,
   content,
 })
+
+/** A reply's content in which whatever is empty has become null. */
+export const withNulls = (content: unknown): unknown =>
+  JSON.parse(
+    JSON.stringify(content ?? null, (_, value) =>
+      value === '' || (Array.isArray(value) && value.length === 0) ? null : value,
+    ),
+  )
 
 export const failed = (status: number, message: string): Envelope => ({
   status,

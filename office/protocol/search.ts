@@ -13,6 +13,12 @@ export function paged<T>(rows: readonly T[], query: Row): Page<T> {
   return { content: rows.slice((index - 1) * size, index * size), total: rows.length, index }
 }
 
+/** Whether a time lies within the days that a list asks for. */
+export function inDays(time: unknown, { startTime, endTime }: Row): boolean {
+  const text = String(time ?? '')
+  return text >= String(startTime ?? '') && (!endTime || text.slice(0, 10) <= String(endTime).slice(0, 10))
+}
+
 /** Search fields whose name on the rows is another one. */
 const searchNames: Record<string, string> = {
   orgId: 'merchantId',
@@ -20,6 +26,8 @@ const searchNames: Record<string, string> = {
   inWarehouseId: 'transferInId',
   saleNo: 'saleVoucherNo',
 }
+/** Where a keyword is looked for. */
+const named = ['no', 'name', 'title', 'supplierName', 'merchantName', 'customerName']
 const notSearched = new Set(['voucherType', 'timeType', 'startTime', 'endTime', 'count', 'amount'])
 
 /** Whether a row fits every search field that rows of its type carry; ids and states exactly, texts in part. */
@@ -27,8 +35,7 @@ export function matches(row: Row, query: Row, known: ReadonlySet<string>): boole
   return Object.entries(query).every(([key, wanted]) => {
     const word = String(wanted)
     if (word === '' || notSearched.has(key)) return true
-    if (key === 'keyword')
-      return [row.no, row.title, row.supplierName, row.merchantName].some(text => String(text ?? '').includes(word))
+    if (key === 'keyword') return named.some(name => String(row[name] ?? '').includes(word))
     const field = known.has(key) ? key : (searchNames[key] ?? key)
     if (!known.has(field)) return true
     // The shown text of a choice comes along with its key and says nothing more.

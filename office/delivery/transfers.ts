@@ -1,0 +1,85 @@
+/** Between two stores: one asks, the other one sends, and the first one says what has come. */
+
+import type { Part } from '../desk/desk.ts'
+import type { DocumentType } from '../documents/document-type.ts'
+import { costs, money, pick } from '../documents/example-fields.ts'
+import type { Row } from '../protocol/http.ts'
+
+const stores = ['111', '112', '113']
+
+/** The next store sends, from a warehouse of another kind. */
+const fromNeighbour = (n: number, _: Date, merchantId: string) => {
+  const outMerchantId = stores[(stores.indexOf(merchantId) + 1) % stores.length]!
+  const scheme = { schemeId: '1', schemeName: '同城调拨' }
+  return { ...scheme, outMerchantId, outWarehouseId: `${outMerchantId}${((n + 2) % 4) + 1}` }
+}
+
+const handler = { purchaseId: '3001' }
+const accepted = (by: string, time: string) => ({ confirmName: by, confirmTime: time })
+const differs = ({ count, confirmCount }: Row) => Number(confirmCount ?? 0) !== Number(count)
+const total = (lines: readonly Row[], worth: (line: Row) => number) =>
+  money(lines.reduce((sum, line) => sum + worth(line), 0))
+
+const types: Record<string, DocumentType> = {
+  SL_BRANCH_TRANSFER_APPLY: {
+    prefix: 'DS',
+    header: () => handler,
+    example: fromNeighbour,
+    exampleLine: ({ count, deliveryPrice }) => ({
+      ...{ price: deliveryPrice, amount: money(Number(count) * Number(deliveryPrice)) },
+    }),
+    texts: { deliveryState: { NO: '未配送', DELIVERY: '已配送', EXPIRE: '已过期' } },
+    sides: { APPLY: 'merchantId', DELIVERY: 'outMerchantId' },
+    leaves: 'outWarehouseId',
+    audited: () => ({ hasNoDelivery: true, deliveryState: 'NO' }),
+    taken: {
+      isOpen: ({ hasNoDelivery }) => Boolean(hasNoDelivery),
+      refusal: no => `调拨申请单【${no}】已配送`,
+      saved: ({ id, no }) => ({ deliverVoucherId: id, deliverVoucherNo: no }),
+      approved: ({ checkName, checkTime }) => ({
+        ...{ hasNoDelivery: false, deliveryState: 'DELIVERY', confirmName: checkName, confirmTime: checkTime },
+      }),
+    },
+  },
+
+  /** What was accepted otherwise than it was sent goes back to the sender for a review. */
+  SL_BRANCH_TRANSFER_DELIVERY: {
+    prefix: 'DP',
+    settings: {
+      settingBatchOut: 'XZ',
+      branchTransferAcceptUpdateConfirmCount: 'true',
+      voucherQualityPeriod: 'false',
+      costList: costs(),
+    },
+    header: () => ({ ...handler, confirmState: 'NO' }),
+    example: (n, now, merchantId) => ({
+      ...fromNeighbour(n, now, merchantId),
+      confirmState: pick(['NO', 'NO', 'RECHECK', 'FINISH'], Math.floor(n / 3)),
+    }),
+    exampleLine: ({ count, amount }, n, { state, confirmState }) => ({
+      ...{ applyCount: count, applyAmount: amount },
+      ...(state === 'AUDIT' &&
+        confirmState !== 'NO' && { confirmCount: Number(count) - (confirmState === 'RECHECK' && n === 0 ? 1 : 0) }),
+    }),
+    figures: lines => ({
+      confirmCount: total(lines, line => Number(line.confirmCount ?? 0)),
+      confirmAmount: total(lines, line => Number(line.confirmCount ?? 0) * Number(line.price)),
+    }),
+    texts: { confirmState: { NO: '等待验收', RECHECK: '待复审', FINISH: '已验收' } },
+    sides: { DELIVERY: 'outMerchantId', CONFIRM: 'merchantId' },
+    leaves: 'outWarehouseId',
+    madeFrom: 'applyVoucherId',
+    steps: {
+      confirm: {
+        field: 'confirmState',
+        from: ['NO'],
+        to: ({ details }) => (details.some(differs) ? 'RECHECK' : 'FINISH'),
+        refusal: '调拨单已验收',
+        done: accepted,
+      },
+      reAudit: { field: 'confirmState', from: ['RECHECK'], to: 'FINISH', refusal: '调拨单不在复审中' },
+    },
+  },
+}
+
+export const transfers: Part = { types }
