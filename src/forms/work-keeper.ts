@@ -8,9 +8,6 @@ import { parseJson } from '@/platform/storage'
 import { currentOwner, dropDraft, listDraft } from './drafts'
 import type { Edit } from './edit'
 
-/** The change that is to be kept is drawn first. */
-const DRAWN = 50
-
 /** So many lines are written at once: a long document must not hold the user up. */
 const SLICE = 250
 
@@ -39,6 +36,8 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   private warned = false
   private queue: Promise<unknown> = Promise.resolve()
   protected readonly stops: (() => void)[]
+  /** So many milliseconds later a change is kept: it is drawn first. */
+  protected readonly pause: number = 50
 
   constructor(
     protected readonly page: Page,
@@ -93,7 +92,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     if (this.due || this.waits || (!this.kept && !this.page.unsaved)) return
     this.due = true
     this.queue = this.queue.then(async () => {
-      await new Promise(resolve => setTimeout(resolve, DRAWN))
+      await new Promise(resolve => setTimeout(resolve, this.pause))
       this.due = false
       const work = this.page.unsaved ? this.work() : undefined
       await (work ? this.write(work) : this.drop()).catch(() => {

@@ -26,7 +26,7 @@ beforeEach(() => {
 // what a screen still writes after it has been left must not land in the next test
 afterEach(async () => {
   for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
-  await new Promise(resolve => setTimeout(resolve, 150))
+  await new Promise(resolve => setTimeout(resolve, 350))
 })
 
 interface Goods {
@@ -158,6 +158,6 @@ test('what is still being written when the record is saved does not come back', 
   page.unsaved = false
   back()
   end()
-  await new Promise(resolve => setTimeout(resolve, 150))
+  await new Promise(resolve => setTimeout(resolve, 350))
   expect([draftsOf(path), stored.size]).toEqual([[], 0])
 })

@@ -30,6 +30,8 @@ const clashes = (fields: Fields, before: Texts, now: Texts): boolean =>
  * server when he goes on.
  */
 class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
+  /** All of a record is compared each time, whatever has changed. */
+  protected override readonly pause = 300
   /** The record as it was loaded, or last saved. */
   private loaded = { form: copy({}), own: copy({}) }
 

@@ -209,6 +209,19 @@ test('an acceptance that is taken up again is asked about once a colleague has s
   expect(await say(false)).toContain('已被他人修改')
 })
 
+test('who gets no answer to a save hears later that the document may be another one', async () => {
+  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+  const page = await open({ id })
+  page.editGood(0, { ...biscuit, count: '9' })
+  await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
+  await page.saveOrder('NOAUDIT')
+  const draft = await drafts(1)
+  await vi.waitFor(() => expect(stored.get(`${draft.id}/`)).toContain('"base":""'))
+  endSession()
+  await resume(draft)
+  expect(await say(false)).toBe('单据可能已被他人修改，是否以未保存的内容继续?')
+})
+
 test('who left while the server was saving hears that the document is another one by now', async () => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })

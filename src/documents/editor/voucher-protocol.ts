@@ -90,6 +90,7 @@ export abstract class VoucherProtocol extends Edit {
   base = ''
   /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
   readonly setsPrices: boolean = false
+  private loads = 0
   private endedTask = ''
 
   constructor(
@@ -192,6 +193,7 @@ export abstract class VoucherProtocol extends Edit {
   }
 
   private take(content: VoucherLoadReply, happening: Happening): void {
+    this.loads++
     this.base = fingerprint(content, this.setsPrices)
     this.orderPrefix = content.orderPrefix ?? ''
     this.isMultiAudit = Boolean(content.isMultiAudit)
@@ -264,8 +266,12 @@ export abstract class VoucherProtocol extends Edit {
     else if (action === 'AUDIT') {
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
-    } else if (!this.selectId) toast(this.unanswered, 3000)
-    else if (reply) toast(done ? '保存没有收到结果' : reply.message || '保存失败', 3000)
+    } else {
+      // the server may hold what is on the screen by now
+      this.base = ''
+      if (!this.selectId) toast(this.unanswered, 3000)
+      else if (reply) toast(done ? '保存没有收到结果' : reply.message || '保存失败', 3000)
+    }
     return false
   }
 
@@ -287,8 +293,9 @@ export abstract class VoucherProtocol extends Edit {
   /** Learns how the server holds a document whose save no load follows, so that nobody's later changes go unnoticed. */
   async readBase(): Promise<void> {
     this.base = ''
+    const load = ++this.loads
     const content = contentOf(await settled(this.fetchVoucher()))
-    if (content) this.base = fingerprint(content, this.setsPrices)
+    if (content && load === this.loads) this.base = fingerprint(content, this.setsPrices)
   }
 
   /** A saved document keeps its id from the first reply on: no second one is made of it, whatever fails next. */
