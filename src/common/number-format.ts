@@ -46,5 +46,5 @@ export function cleanDecimal(text: string, decimals = 2): string {
     .replace(/^0+(?=[1-9])/, '')
   const [number = ''] = /^\d+(\.\d*)?/.exec(cleaned) ?? []
   const point = number.indexOf('.')
-  return point < 0 ? number : number.slice(0, point + 1 + decimals)
+  return point < 0 ? number : number.slice(0, decimals > 0 ? point + 1 + decimals : point)
 }

@@ -49,7 +49,10 @@ test.each([
   ['.5', '0.5'],
   ['１２。５', '12.5'],
   ['００．５', '0.5'],
-])('typed %j is cleaned to %j', (typed, cleaned) => expect(cleanDecimal(typed)).toBe(cleaned))
+  ['30.5', '30', 0],
+])('typed %j is cleaned to %j', (typed, cleaned, decimals?: number) =>
+  expect(cleanDecimal(typed, decimals)).toBe(cleaned),
+)
 
 test('decimal arithmetic is exact, with empty operands as zero', () => {
   expect($calculate.jia(0.1, '0.2')).toBe(0.3)

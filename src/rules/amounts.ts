@@ -40,15 +40,16 @@ export function agreeSmallUnits(small: unknown, count: unknown, ratio: unknown):
 /**
  * Brings price and amount into agreement when a line is confirmed: 3 at 1.2346 make 3.70, so the price is 1.2333.
  * A line without a quantity keeps its price. With `countFromAmount` an amount and a price give the missing quantity.
+ * What is worked out has so many decimals.
  */
-export function agreePrice(line: GoodsLine, countFromAmount = false): Partial<GoodsLine> {
+export function agreePrice(line: GoodsLine, countFromAmount = false, decimals = 4): Partial<GoodsLine> {
   const [count, price, amount] = [line.count, line.price, line.amount].map(toNumber) as [number, number, number]
   if (count === 0) {
     if (amount <= 0) return {}
     if (price === 0) return countFromAmount ? { amount: 0 } : { amount: 0, count: 0 }
-    return countFromAmount ? { count: $calculate.chu(amount, price).toFixed(4) } : {}
+    return countFromAmount ? { count: $calculate.chu(amount, price).toFixed(decimals) } : {}
   }
-  if (amount > 0) return { price: $calculate.chu(amount, count).toFixed(4) }
+  if (amount > 0) return { price: $calculate.chu(amount, count).toFixed(decimals) }
   const worth = amountOf(count, price)
   if (isMissing(line.amount)) return { amount: worth }
   // an amount that rounding made nothing says nothing of the price; one that was typed does

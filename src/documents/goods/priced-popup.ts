@@ -8,6 +8,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   readonly smallUnit: 'adjustCount' | 'totalCount' | undefined = undefined
   /** Whether an amount and a price can give the missing quantity. */
   readonly countFromAmount: boolean = false
+  /** So many decimals has a price or a quantity that an amount gives. */
+  readonly decimals: number = 4
   override readonly agrees: boolean = true
 
   protected override recompute(changed: LineField): void {
@@ -30,7 +32,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   override settle(): void {
     const line = this.goodMsg
     const { price } = line
-    Object.assign(line, agreePrice(line, this.countFromAmount))
+    Object.assign(line, agreePrice(line, this.countFromAmount, this.decimals))
     if (this.blind && toNumber(price) > 0) line.price = price
     if (this.smallUnit) line[this.smallUnit] = agreeSmallUnits(line[this.smallUnit], line.count, line.ratio)
   }

@@ -34,12 +34,12 @@ test('stock is put right through its own addresses, and none goes out that is no
   expect(overlay.toast).toBe('请检查单据第1个商品,调整数量不能大于库存数量!')
   page.editGood(0, { ...page.tableData[0], count: '3' })
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.tableData[0]?.price, page.form.state]).toEqual(['2', '2.0000', 'NOAUDIT'])
+  expect([page.state, page.tableData[0]?.price, page.form.state]).toEqual(['2', '2.00', 'NOAUDIT'])
   const sent = (await desk.requests('storeAdjustOrders/create')).filter(request => request.method === 'POST')
   expect(sent[0]?.body).toMatchObject({
     state: 'NOAUDIT',
     type: 'MINUSSTORE',
-    detailList: [{ priceYuan: '2.0000', count: '3' }],
+    detailList: [{ priceYuan: '2.00', count: '3' }],
   })
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.state, page.form.state]).toEqual(['3', 'AUDIT'])

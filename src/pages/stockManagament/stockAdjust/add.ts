@@ -54,6 +54,7 @@ class AdjustPopup extends PricedPopup {
   readonly title = '设定调整商品'
   override readonly emptyIsNone = false
   override readonly countFromAmount = true
+  override readonly decimals = 2
   private last: LineField = 'count'
 
   override start(): void {
