@@ -16,6 +16,9 @@ test('pictures that arrive are filed; one that was lost or refused stays to be s
   ])
   await upload.chooseImg('album')
   expect([overlay.toast, upload.selImgs.length]).toEqual(['上传图片大小不能大于1MB', 2])
+  vi.mocked(pictures.chooseSeveral).mockResolvedValue([picture('full.png', 2 ** 20)])
+  await upload.chooseImg('album')
+  expect(upload.selImgs).toHaveLength(2)
 
   await desk.order('on', { method: 'POST', path: 'fileupload', drop: true })
   // a second tap starts no second run

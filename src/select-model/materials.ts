@@ -76,11 +76,11 @@ export class MaterialUpload extends Behaviour {
     ).catch(error => toast(failureText(error, '选择图片失败'), 3000))
     if (!chosen?.length) return
     const files = await masked('加载中', () => Promise.all(chosen.map(file => shrinkPicture(file, MOST_BYTES))))
-    if (files.some(({ size }) => size > MOST_BYTES)) toast('上传图片大小不能大于1MB', 3000)
+    const taken = files.filter(({ size }) => size <= MOST_BYTES)
+    if (taken.length < files.length) toast('上传图片大小不能大于1MB', 3000)
+    if (taken.length === 0) return
     this.forget()
-    this.selImgs = files
-      .filter(({ size }) => size <= MOST_BYTES)
-      .map(file => ({ file, address: URL.createObjectURL(file) }))
+    this.selImgs = taken.map(file => ({ file, address: URL.createObjectURL(file) }))
   }
   deleteImg(at: number): void {
     this.selImgs = this.selImgs.filter((_, place) => place !== at)

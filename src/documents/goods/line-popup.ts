@@ -225,7 +225,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     // the popup is about to go: drawing once more what its figures come to would only hold the line up
     const unseen = toRaw(this)
     unseen.restore()
+    const typed = { ...unseen.goodMsg }
     unseen.settle()
+    const settled = { ...unseen.goodMsg }
     unseen.pressed = false
     const refusal = unseen.refusal()
     const line = { ...unseen.goodMsg }
@@ -239,7 +241,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
       this.ending = stored
     }
     if (stored) return line
-    this.goodMsg = { ...line }
+    // a price that was made to fit this quantity may not fit the next; what the refusal itself has put back stays
+    const putBack = Object.entries(line).filter(([field, value]) => value !== settled[field as LineField])
+    this.goodMsg = { ...typed, ...Object.fromEntries(putBack) }
     this.replaces = true
     return undefined
   }

@@ -5,7 +5,7 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
 import { SelectDocuments, SelectSupplier } from '@/select-model'
-import { answer, enterLine, openEditor, say, shown, type Typed, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, say, shown, type Typed, typeInto, useDesk } from '@/testing/desk'
 import type StockInOrder from './add'
 
 const desk = useDesk()
@@ -55,6 +55,17 @@ test('an emptied quantity is none once a gift is typed instead, and comes back o
     count: '7',
     amount: '14.00',
   })
+})
+
+test('a refused line keeps the price as typed, for whatever quantity comes next', async () => {
+  const page = await receipt({ voucherQualityPeriod: 'true', improveNormalOrderPrice: '0' } as never)
+  const popup = openLine(page, { ...biscuit, qualityPeriod: 30 })
+  await typeInto(popup, 'price', '1.2346')
+  await typeInto(popup, 'count', '3', 'enter')
+  expect([overlay.toast, page.tableData]).toEqual(['请选择生产日期', []])
+  popup.goodMsg.productTime = '2026-12-01'
+  await typeInto(popup, 'count', '1000', 'enter')
+  expect(page.tableData).toMatchObject([{ price: '1.2346', amount: '1234.60' }])
 })
 
 test('a receipt of 3 at 2.50 is 7.50 on the screen, in the save and after it', async () => {
