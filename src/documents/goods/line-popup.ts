@@ -113,7 +113,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   ) {
     super()
     const line = parseJson<GoodsLine>(JSON.stringify(operation.item)) ?? {}
-    this.goodMsg = { ...line, goodsType: keyOf(line.goodsType), count: line.count || 0 }
+    this.goodMsg = { ...line, count: line.count || 0 }
+    if (line.goodsType) this.goodMsg.goodsType = keyOf(line.goodsType)
   }
 
   /** Fills a new line, or what an old one lacks. Called once, when the popup opens. */

@@ -72,6 +72,9 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   override pickerScope() {
     return this.between
   }
+  override get pickerType() {
+    return ''
+  }
   override pickerOptions() {
     return { goodsType: 'distribut' }
   }

@@ -104,13 +104,16 @@ test('Enter and a save wait for a late scheme; a wait that is given up sends not
   await desk.order('on', { path: scheme, delay: 300, times: 2 })
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
-  await page.apply({ header, lines: [{ ...line, count: '3' }] })
+  await page.apply({ header, lines: [line] })
   const saving = page.saveOrder('NOAUDIT')
   overlay.masks[0]?.cancel?.()
   await saving
   expect(await desk.requests('vouchers/create')).toHaveLength(1)
 
   await page.apply({ header })
+  // no scheme forbids what the centre has
+  const within = page.confirmEdit({ ...line, count: '3' }, -1)
+  expect([overlay.masks.length, await within]).toEqual([0, true])
   expect(await page.confirmEdit(line, -1)).toBe(false)
 })
 

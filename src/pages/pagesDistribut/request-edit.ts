@@ -42,6 +42,9 @@ export abstract class RequestEdit extends DocumentEditMixin {
   protected override lookupScope() {
     return { ...super.lookupScope(), 'page.size': 1 }
   }
+  override get pickerType() {
+    return ''
+  }
   override pickerOptions() {
     return { goodsType: 'distribut' }
   }
@@ -110,9 +113,13 @@ export abstract class RequestEdit extends DocumentEditMixin {
     return applied
   }
 
-  private exceeds(line: GoodsLine): boolean {
+  /** Whether a line asks for more than the centre can do; its scheme may allow that. */
+  private asksMore(line: GoodsLine): boolean {
     const limit = this.limit(line)
-    return !(this.unlimited ?? this.startsFree) && limit !== undefined && toNumber(line.count) > limit
+    return limit !== undefined && toNumber(line.count) > limit
+  }
+  private exceeds(line: GoodsLine): boolean {
+    return !(this.unlimited ?? this.startsFree) && this.asksMore(line)
   }
 
   protected override refuseLine(line: GoodsLine) {
@@ -122,10 +129,11 @@ export abstract class RequestEdit extends DocumentEditMixin {
     return this.exceeds(line) ? `请检查单据，${this.word}数量不能大于可配送数量！` : super.refuseSave(line)
   }
   override async confirmEdit(line: GoodsLine, index: number) {
-    return (await this.knowsScheme()) && super.confirmEdit(line, index)
+    return (!this.asksMore(line) || (await this.knowsScheme())) && super.confirmEdit(line, index)
   }
   override async saveOrder(action: Action) {
-    if (await this.knowsScheme()) await super.saveOrder(action)
+    const more = this.tableData.some(line => this.asksMore(line))
+    if (!more || (await this.knowsScheme())) await super.saveOrder(action)
   }
 
   /** A save leaves the document's state to the server. */

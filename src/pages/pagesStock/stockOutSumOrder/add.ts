@@ -23,9 +23,6 @@ export default class StockOutSumOrder extends CollectEdit {
   }
 
   override readonly searchForm = { noState: 'DISABLED', hasManageStock: true, returnStock: true, returnCentre: true }
-  protected override lookupScope() {
-    return { ...super.lookupScope(), 'page.size': 1 }
-  }
   override get hidesPicker() {
     return Boolean(this.settingForm.purchaseStoreInGoodsAdd && this.form.orderNo)
   }

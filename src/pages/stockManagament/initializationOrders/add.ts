@@ -42,7 +42,7 @@ export default class StockInit extends StockInEdit {
   readonly saveChecks = this.nextChecks
 
   protected override lookupScope() {
-    return { 'page.size': 1, hasStock: true }
+    return { 'page.size': 10, hasStock: true }
   }
 
   override control(operation: LineOperation) {

@@ -93,7 +93,7 @@ export default class GoodsProcess extends DocumentEditMixin {
   }
 
   protected override lookupScope() {
-    return { 'page.size': 1, hasStock: true }
+    return { 'page.size': 10, hasStock: true }
   }
 
   /** How the materials' warehouses keep their goods, by id. A line says no more than which warehouse it is. */

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { SelectGoods } from '@/select-model'
+import { answer, openEditor, useDesk } from '@/testing/desk'
+
+useDesk()
+
+test.each([
+  ['pagesDistribut/LSrequireGood', ''],
+  ['pagesDistribut/backDistributionOrders', ''],
+  ['other/tabEntry', ''],
+  ['stockManagament/stockAdjust', ''],
+  ['pagesStock/stockInOrder', 'SL_STORE_IN'],
+  ['stockManagament/inventoryOrder', 'SL_CHECK_LR'],
+])('%s picks among the goods of type "%s", as its look-up does', async (folder, formType) => {
+  const page = await openEditor(folder)
+  await page.init()
+  const picked = page.selectGoods()
+  expect(await answer(SelectGoods)).toMatchObject({ formType })
+  await picked
+})
