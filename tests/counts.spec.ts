@@ -21,7 +21,7 @@ test('quick count: scan, number, Enter; a goods met again is counted on in its l
     .sheet('设定盘点数量')
     .getByRole('button', { name: /^盘点数量 ?12/ })
     .click()
-  await document.type('5')
+  await document.type('17')
   await document.enter()
   await document.sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await expect(page.getByText('共 1 条商品')).toBeVisible()
@@ -29,7 +29,7 @@ test('quick count: scan, number, Enter; a goods met again is counted on in its l
   await document.save()
   await document.audit()
   await document.reopen()
-  await expect(document.text('数量：125.000')).toBeVisible()
+  await expect(document.text('数量：17.000')).toBeVisible()
 })
 
 test('a code that comes while the last goods opens is taken whole', async ({ page, office }) => {

@@ -92,7 +92,7 @@ export class Batches {
 
   /** What is wrong with a line that is to be saved. */
   refuseSave(line: GoodsLine): string | undefined {
-    if (!this.has(line)) return undefined
+    if (!this.must || !this.has(line)) return undefined
     if (!this.of(line, 'batchNo')) return `商品[${line.name}],未选择批次号`
     const { limit } = this.terms
     const tested = limit && (!limit.perishable || toNumber(line.qualityPeriod) > 0)

@@ -81,6 +81,9 @@ test('a count leaves the price alone; a chosen batch brings its cost and date', 
   await line.changeValue('enter')
   expect(page.tableData).toMatchObject([{ count: '1.5', price: 2.35 }])
   expect(page.tableData[0]).not.toHaveProperty('amount')
+  // what is on the shelf may have no batch
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('保存成功')
 
   const batch = { id: '7', batchNo: 'PC7', count: 12.5, price: 2.4, productTime: '2026-12-01' }
   await Promise.all([line.choices().at(-1)?.pick?.(), answer(SelectBatch, batch)])
