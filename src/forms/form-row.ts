@@ -35,7 +35,7 @@ export interface FormRow<Page, Chosen = unknown> {
   slip?: (page: Page) => string | undefined
   /** Takes what is entered, where that isn't the page's field at once. */
   write?: (page: Page, value: unknown) => void
-  /** Follows once the user has changed a typed value and gone on. */
+  /** Follows once the user has changed a typed value, or has seen one that the form filled by itself, and gone on. */
   left?: (page: Page) => unknown
   /** What Enter does in the row's field, besides leaving it. */
   entered?: (page: Page) => unknown

@@ -45,6 +45,8 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   pointed = ''
 
   form = {} as Form
+  /** Fields that the form has filled by itself: leaving one of them counts as typing it. */
+  readonly given = new Set<string>()
 
   constructor(screen: Pick<Screen, 'query' | 'onLeave'>) {
     super(screen)

@@ -35,12 +35,17 @@ export abstract class BarcodeEdit<Form extends object> extends RecordEdit<Form> 
   }
   async scanGoods(at: number): Promise<void> {
     const code = await scanCode().catch(() => toast('扫码失败'))
-    if (code) this.setCode(at, code)
+    if (code) this.giveCode(at, code)
+  }
+  /** Fills a barcode in that nobody has typed. */
+  protected giveCode(at: number, code: string): void {
+    this.setCode(at, code)
+    this.given.add(barcodeField(at))
   }
   async reSetCode(): Promise<void> {
     const reply = await reading('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
     const code = contentOf(reply)
-    if (code) this.setCode(0, String(code))
+    if (code) this.giveCode(0, String(code))
   }
 
   checkValiData(code: string): boolean {

@@ -190,11 +190,12 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private async selectCloud(cloud: CloudGoods): Promise<void> {
     const another = Boolean(this.cloudGoods.barcode)
     this.cloudGoods = cloud
-    this.setCode(0, cloud.barcode ?? '')
+    this.giveCode(0, cloud.barcode ?? '')
     const { goodsName: name, spec: goodsSpec, image: img, minSalesUnit: unit, price, brand } = cloud
     // where the cloud knows nothing, what the user has typed stays, unless that was for another goods
     const known = Object.entries({ name, goodsSpec, img, unit, price, brand }).filter(([, value]) => value || another)
-    this.set(Object.fromEntries(known))
+    this.set(Object.fromEntries(known.map(([field, value]) => [field, value ?? ''])))
+    for (const [field] of known) this.given.add(field)
     await this.changePy()
   }
   /** Gives the cloud what it lacks of a goods that was made from it. */

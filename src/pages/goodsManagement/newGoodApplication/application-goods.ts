@@ -8,6 +8,7 @@ import { parseJson } from '@/platform/storage'
 import type { RecordReply, Refusal } from '@/records/record-edit'
 import { checkDigit, checkEAN13 } from '@/rules/barcodes'
 import { pricesFromPurchase } from '@/rules/goods-prices'
+import { barcodeField } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
 import { followType, type GoodsRecord, isForeign } from '../lsGoods/goods-record'
 import { uploadPicture } from '../upload-picture'
@@ -56,6 +57,8 @@ export class ApplicationGoods extends GoodsEdit {
     Object.assign(form, { applyGoodsId: id, supplierId, supplierName: supplierId && supplierName, pointVal })
     if (goodsType) Object.assign(form, { goodsType, goodTypeName: textOf(this.options.goodsType, goodsType) })
     if (sellWay) form.sellWay = sellWay
+    // what was kept has been seen already
+    if (!this.resumes) for (const field of [...Object.keys(application), barcodeField(0)]) this.given.add(field)
     // the switch of its stock is locked: it must stand right from the beginning
     if (isForeign(form.sellWay)) Object.assign(form, { ...followType(form, false), purchasePrice: 0 })
   }
