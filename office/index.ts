@@ -14,6 +14,7 @@ import {
   cut,
   FileReply,
   failed,
+  nullForNothing,
   Refusal,
   readRequest,
   send,
@@ -108,7 +109,7 @@ export function createOffice({ now = () => new Date() }: { now?: () => Date } = 
     if (reply instanceof FileReply) return send(res, 200, reply.type, reply.bytes)
     const status = ordered?.httpStatus ?? (reply.status === 404 ? 404 : 200)
     if (ordered?.body !== undefined) return send(res, status, 'text/html;charset=UTF-8', ordered.body)
-    return sendJson(res, ordered?.change(reply) ?? reply, status)
+    return sendJson(res, ordered?.change(reply) ?? reply, status, nullForNothing)
   }
 
   return {

@@ -228,9 +228,9 @@ test('ordered exceptions name the goods of that very document, once', async () =
   expect(exceptionDetails).toMatchObject({
     dels: [{ id: '1001', name: '饼干' }],
     baseInfo: [{ id: '1002', name: '曲奇（新）', detailName: '曲奇' }],
-    bindBig: [],
+    bindBig: null,
   })
-  expect((await load(voucher.id)).exceptionDetails.dels).toEqual([])
+  expect((await load(voucher.id)).exceptionDetails.dels).toBeNull()
 })
 
 test('a document of 10,000 lines can be put there', async () => {
@@ -327,7 +327,7 @@ test('a goods is made, changed and deleted on its desk alone, and a record is wh
     price,
     hasDiscount: false,
     shelfFace: 0,
-    spell: '',
+    spell: null,
   })
   expect((await record(id, other)).formData).toEqual(formData)
   expect(await find('新名')).toHaveLength(1)
@@ -415,7 +415,7 @@ test('packages and price levels belong to a goods', async () => {
   expect(await packs('1001')).toHaveLength(1)
   const valid = async (goodsId: string) =>
     (await client.get('goods/goods/bindGoodsValid', { goodsId, smallGoodsId: '1004' })).content
-  expect(await valid('1002')).toMatchObject({ code: -1, hasStock: true, mapList: [] })
+  expect(await valid('1002')).toMatchObject({ code: -1, hasStock: true, mapList: null })
 
   const apples = (await find('红富士'))[0]!.id as string
   const level = { smallGoodsId: apples, bigType: 1, name: '特级', unit: 'KG', ratio: 1, goodsType: 'WEIGH', price: 20 }

@@ -139,8 +139,16 @@ export function send(res: ServerResponse, status: number, type: string, body: Bu
   res.end(body)
 }
 
-export const sendJson = (res: ServerResponse, value: unknown, status = 200): void =>
-  send(res, status, 'application/json;charset=UTF-8', JSON.stringify(value))
+type Replacer = (field: string, value: unknown) => unknown
+
+export const sendJson = (res: ServerResponse, value: unknown, status = 200, replacer?: Replacer): void =>
+  send(res, status, 'application/json;charset=UTF-8', JSON.stringify(value, replacer))
+
+const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
+
+/** Where a record holds nothing, its field goes out as `null`. Only the rows that were asked for are always a list. */
+export const nullForNothing: Replacer = (field, value) =>
+  value === '' || (isEmptyList(value) && field !== 'content' && field !== 'details') ? null : value
 
 /**
  * Breaks the connection in the middle of a reply. A browser silently repeats a request whose connection ended before

@@ -90,6 +90,13 @@ describe('what comes back', () => {
     expect(await $http.get('x')).toEqual({ message: '请求失败' })
   })
 
+  test('a field that is null is as good as missing, however deep it lies', async () => {
+    answer('{"status":2000,"error":null,"content":{"no":null,"rows":[{"unit":null,"count":0,"kind":{"text":null}}]}}')
+    const { content } = await $http.get<{ no?: string; rows: object[] }>('x')
+    const { no = 'A1' } = content ?? {}
+    expect([no, { unit: '件', ...content?.rows[0] }]).toEqual(['A1', { unit: '件', count: 0, kind: {} }])
+  })
+
   test('the HTTP code is not looked at', async () => {
     answer('{"status":5000,"message":"库存不足"}', 500)
     expect(await $http.get('x')).toEqual({ status: 5000, message: '库存不足' })

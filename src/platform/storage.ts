@@ -53,10 +53,32 @@ export const storage = {
   },
 }
 
+/**
+ * A record without its fields that are `null`. One that has none stays as it is: documents of ten thousand lines come this
+ * way.
+ */
+function withoutNulls<T>(value: T): T {
+  const fields = value as Record<string, unknown>
+  let nulls = false
+  for (const key in fields) {
+    const field = fields[key]
+    if (field === null) nulls = true
+    else if (typeof field === 'object') fields[key] = withoutNulls(field)
+  }
+  if (!nulls || Array.isArray(value)) return value
+  const rest: Record<string, unknown> = {}
+  for (const key in fields) if (fields[key] !== null) rest[key] = fields[key]
+  return rest as T
+}
+
+/**
+ * Reads what the server sent or the phone has stored. Bad text is as good as none, and a field that is `null` as good as
+ * missing: defaults hold for both.
+ */
 export function parseJson<T>(text: unknown): T | undefined {
   if (typeof text !== 'string' || text === '') return undefined
   try {
-    return (JSON.parse(text) as T) ?? undefined
+    return withoutNulls(JSON.parse(text) as T) ?? undefined
   } catch {
     return undefined
   }

@@ -15,6 +15,7 @@ import type {
   AuditDecision,
   AuditLogEntry,
   EditorState,
+  Enumerated,
   ExceptionDetails,
   ExceptionKind,
   GoodsLine,
@@ -389,9 +390,10 @@ export abstract class VoucherProtocol extends Edit {
 export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
   const flat: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(voucher)) {
-    if (value && typeof value === 'object' && 'key' in value && 'text' in value) {
-      flat[field] = value.key
-      flat[`${field}Text`] = value.text
+    if (value && typeof value === 'object' && 'key' in value) {
+      const { key, text } = value as Partial<Enumerated>
+      flat[field] = key
+      flat[`${field}Text`] = text
     } else if (!(field in flat)) flat[field] = value
   }
   return flat

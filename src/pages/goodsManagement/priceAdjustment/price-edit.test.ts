@@ -88,7 +88,7 @@ test('the first key replaces a price, also that of a line that has just opened; 
   await press(popup, '6.5')
   tap('vipPrice3')
   await popup.changeValue('enter')
-  expect(page.tableData).toMatchObject([{ vipPrice: '5.425', vipPrice2: '6.5', vipPrice3: null }])
+  expect(page.tableData).toMatchObject([{ vipPrice: '5.425', vipPrice2: '6.5' }])
   expect(page.moreFigures(page.tableData[0]!).map(([, , now]) => now)).toEqual(['5.425', '6.50', '0.00'])
 })
 
