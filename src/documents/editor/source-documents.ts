@@ -10,7 +10,8 @@ import { hasQuantity } from '@/rules/amounts'
 import { SelectDocuments, type SupplierRow, type WarehouseRow } from '@/select-model'
 import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
 import type { Change, DocumentEditMixin } from './document-edit'
-import { type HeaderRow, takeWarehouse } from './header-rows'
+import type { HeaderRow } from './header-rows'
+import { takeWarehouse } from './place-rows'
 
 /** A document that others were made from, as their header names it. */
 export type SourceRef = Pick<DocumentRow, 'id' | 'no'>

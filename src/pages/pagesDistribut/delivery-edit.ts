@@ -3,19 +3,15 @@ import { type Parameters, reading } from '@/common/http'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { attachments, emptied, type HeaderRow, handler, text } from '@/documents/editor/header-rows'
 import {
-  attachments,
   centre,
   centreWarehouseFields,
-  emptied,
-  type HeaderRow,
-  handler,
   organisation,
   storeOf,
-  text,
   warehouse,
   warehouseFields,
-} from '@/documents/editor/header-rows'
+} from '@/documents/editor/place-rows'
 import { read, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'

@@ -3,18 +3,8 @@ import { $http, contentOf, reading, settled } from '@/common/http'
 import { countFormat, money, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import {
-  centre,
-  date,
-  type HeaderRow,
-  handler,
-  organisation,
-  type Party,
-  shownOnly,
-  storeOf,
-  warehouse,
-  warehouseFields,
-} from '@/documents/editor/header-rows'
+import { date, type HeaderRow, handler, shownOnly } from '@/documents/editor/header-rows'
+import { centre, organisation, type Party, storeOf, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { parseJson } from '@/platform/storage'

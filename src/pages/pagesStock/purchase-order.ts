@@ -1,16 +1,8 @@
 import { countFormat, priceFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import {
-  handler,
-  handlerFields,
-  organisation,
-  priceSetting,
-  type SupplierTerms,
-  supplier,
-  warehouse,
-  warehouseFields,
-} from '@/documents/editor/header-rows'
+import { handler, handlerFields, priceSetting, type SupplierTerms, supplier } from '@/documents/editor/header-rows'
+import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import { PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import type { Happening } from '@/documents/editor/voucher-protocol'

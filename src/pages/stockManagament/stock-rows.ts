@@ -1,16 +1,6 @@
 import type { Check } from '@/documents/editor/document-edit'
-import {
-  attachments,
-  batchOut,
-  date,
-  type HeaderRow,
-  handler,
-  organisation,
-  remark,
-  text,
-  type WarehouseTerms,
-  warehouse,
-} from '@/documents/editor/header-rows'
+import { attachments, batchOut, date, type HeaderRow, handler, remark, text } from '@/documents/editor/header-rows'
+import { organisation, type WarehouseTerms, warehouse } from '@/documents/editor/place-rows'
 
 /**
  * The header of goods that come into a warehouse or leave it for a reason. What happens to them names its rows:

@@ -1,18 +1,8 @@
 import { countFormat } from '@/common/number-format'
 import { keyOf, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import {
-  attachments,
-  batchOut,
-  centre,
-  date,
-  handler,
-  organisation,
-  remark,
-  storeOf,
-  supplier,
-  warehouse,
-} from '@/documents/editor/header-rows'
+import { attachments, batchOut, date, handler, remark, supplier } from '@/documents/editor/header-rows'
+import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
 import { sourceOf, sources } from '@/documents/editor/source-documents'
 import { fromReceipt } from '@/documents/editor/supplier-sources'
 import { Batches } from '@/documents/goods/batches'

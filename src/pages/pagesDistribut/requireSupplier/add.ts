@@ -1,19 +1,7 @@
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import {
-  attachments,
-  centre,
-  costs,
-  date,
-  handler,
-  handlerFields,
-  organisation,
-  remark,
-  storeOf,
-  supplier,
-  warehouse,
-  warehouseFields,
-} from '@/documents/editor/header-rows'
+import { attachments, costs, date, handler, handlerFields, remark, supplier } from '@/documents/editor/header-rows'
+import { centre, organisation, storeOf, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { fromOrders } from '@/documents/editor/supplier-sources'
 import { quantity } from '@/documents/goods/line-popup'

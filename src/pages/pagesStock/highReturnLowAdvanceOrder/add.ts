@@ -7,13 +7,12 @@ import {
   batchOut,
   date,
   handler,
-  organisation,
   priceSetting,
   remark,
   supplier,
   text,
-  warehouse,
 } from '@/documents/editor/header-rows'
+import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { askPurchasePrice } from '@/documents/editor/price-question'
 import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { Batches } from '@/documents/goods/batches'

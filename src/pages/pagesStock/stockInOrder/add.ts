@@ -1,17 +1,8 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import {
-  attachments,
-  costs,
-  date,
-  handler,
-  organisation,
-  priceSetting,
-  remark,
-  supplier,
-  warehouse,
-} from '@/documents/editor/header-rows'
+import { attachments, costs, date, handler, priceSetting, remark, supplier } from '@/documents/editor/header-rows'
+import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { askPurchasePrice } from '@/documents/editor/price-question'
 import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { hasQuantity, orderedTone, sum } from '@/rules/amounts'

@@ -1,17 +1,8 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import {
-  attachments,
-  batchOut,
-  date,
-  handler,
-  organisation,
-  priceSetting,
-  remark,
-  supplier,
-  warehouse,
-} from '@/documents/editor/header-rows'
+import { attachments, batchOut, date, handler, priceSetting, remark, supplier } from '@/documents/editor/header-rows'
+import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { Batches } from '@/documents/goods/batches'
 import { mergeLines, sameStock } from '@/rules/merging'

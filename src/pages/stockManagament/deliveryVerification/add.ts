@@ -2,15 +2,8 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { countFormat, toNumber } from '@/common/number-format'
 import { type Enumerated, type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import {
-  date,
-  type HeaderRow,
-  handler,
-  organisation,
-  remark,
-  shownOnly,
-  warehouse,
-} from '@/documents/editor/header-rows'
+import { date, type HeaderRow, handler, remark, shownOnly } from '@/documents/editor/header-rows'
+import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { read, sourceOf, sources } from '@/documents/editor/source-documents'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { toast } from '@/platform/overlay'

@@ -1,16 +1,8 @@
 import { amountFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import {
-  attachments,
-  date,
-  handler,
-  organisation,
-  remark,
-  text,
-  warehouse,
-  warehouseFields,
-} from '@/documents/editor/header-rows'
+import { attachments, date, handler, remark, text } from '@/documents/editor/header-rows'
+import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import { CountEdit, CountLine } from '@/pages/stockManagament/count-edit'
 import { stockWorth, sum } from '@/rules/amounts'
 import { isNamed } from '@/rules/best-match'

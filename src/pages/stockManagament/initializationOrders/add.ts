@@ -1,16 +1,7 @@
 import type { LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import {
-  attachments,
-  handler,
-  oneOf,
-  organisation,
-  remark,
-  text,
-  untilNumbered,
-  warehouse,
-  warehouseFields,
-} from '@/documents/editor/header-rows'
+import { attachments, handler, oneOf, remark, text, untilNumbered } from '@/documents/editor/header-rows'
+import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import { StockInEdit, workedOut } from '@/pages/stockManagament/stock-edit'
 import { StockInitLine } from './controlGood'
 

@@ -1,16 +1,7 @@
 import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import {
-  attachments,
-  handler,
-  handlerFields,
-  organisation,
-  remark,
-  shownOnly,
-  text,
-  warehouse,
-  warehouseFields,
-} from '@/documents/editor/header-rows'
+import { attachments, handler, handlerFields, remark, shownOnly, text } from '@/documents/editor/header-rows'
+import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import { sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { CountEdit } from '@/pages/stockManagament/count-edit'
 import { ask } from '@/platform/dialogs'

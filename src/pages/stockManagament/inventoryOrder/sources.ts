@@ -1,5 +1,5 @@
 import { type DocumentRow, type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
-import { linesMoved, takeWarehouse } from '@/documents/editor/header-rows'
+import { linesMoved, takeWarehouse } from '@/documents/editor/place-rows'
 import { placeSearch, read, sourceOf, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { flattenEnums } from '@/documents/editor/voucher-protocol'
 import { field, madeBy } from '@/lists/card-rows'

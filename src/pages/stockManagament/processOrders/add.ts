@@ -2,17 +2,8 @@ import { reading } from '@/common/http'
 import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import {
-  batchOut,
-  date,
-  type HeaderRow,
-  handler,
-  organisation,
-  remark,
-  untilNumbered,
-  warehouse,
-  warehouseFields,
-} from '@/documents/editor/header-rows'
+import { batchOut, date, type HeaderRow, handler, remark, untilNumbered } from '@/documents/editor/header-rows'
+import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import { readWarehouse } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'

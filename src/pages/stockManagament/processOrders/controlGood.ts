@@ -1,7 +1,7 @@
 import { reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { pickWarehouse, takeWarehouse } from '@/documents/editor/header-rows'
+import { pickWarehouse, takeWarehouse } from '@/documents/editor/place-rows'
 import { read } from '@/documents/editor/source-documents'
 import { price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'

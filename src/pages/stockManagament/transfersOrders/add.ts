@@ -1,20 +1,9 @@
 import type { GoodsLine, LineOperation, LocationSide, Place, VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import {
-  attachments,
-  batchOut,
-  costs,
-  date,
-  type HeaderRow,
-  handler,
-  handlerFields,
-  organisation,
-  remark,
-  warehouse,
-} from '@/documents/editor/header-rows'
+import { attachments, batchOut, costs, date, handler, handlerFields, remark } from '@/documents/editor/header-rows'
+import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
-import { toast } from '@/platform/overlay'
 import { orderedTone } from '@/rules/amounts'
 import { TransferLine } from './controlGood'
 
@@ -24,19 +13,11 @@ const outFields: Fields = ['transferOutId', 'transferOutName', 'outLocationManag
 const inFields: Fields = ['transferInId', 'transferInName', 'inLocationManage']
 
 /** One of the two warehouses. Goods can't be moved to where they are. */
-function side(label: string, fields: Fields, other: keyof VoucherHeader): HeaderRow {
-  const row = warehouse(label, { fields })
-  return {
-    ...row,
-    async pick(page) {
-      const change = await row.pick?.(page)
-      const [id] = fields
-      if (!id || !change?.header?.[id] || change.header[id] !== page.form[other]) return change
-      toast('调出和调入仓库不能一致', 3000)
-      return undefined
-    },
-  }
-}
+const side = (label: string, fields: Fields, other: keyof VoucherHeader) =>
+  warehouse(label, {
+    fields,
+    refuses: ({ id }, { form }) => (id === form[other] ? '调出和调入仓库不能一致' : undefined),
+  })
 
 /** Goods moved from one warehouse of an organisation to another. */
 export default class Transfer extends StockOutEdit {

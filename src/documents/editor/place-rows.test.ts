@@ -2,9 +2,11 @@ import { expect, test } from 'vitest'
 import type { GoodsPlace } from '@/common/voucher'
 import OtherIn from '@/pages/stockManagament/otherIn/add'
 import family from '@/pages/stockManagament/otherIn/index'
-import { SelectWarehouse } from '@/select-model'
+import { overlay } from '@/platform/overlay'
+import { SelectMerchant, SelectWarehouse } from '@/select-model'
 import { answer, openScreen, useDesk } from '@/testing/desk'
-import { handler, warehouse } from './header-rows'
+import { handler } from './header-rows'
+import { organisation, storeOf, warehouse } from './place-rows'
 
 useDesk()
 
@@ -60,4 +62,21 @@ test('each of two warehouses is its owner’s; goods lose only the place that th
   expect(page.tableData).toMatchObject([{ ...line, locationId: '' }])
   await choose(sending, 'C2', 'CK')
   expect(page.tableData).toMatchObject([{ centreLocationId: '', centreBatchNo: '' }])
+})
+
+test('an organisation that may not be taken changes nothing, whatever hangs on it', async () => {
+  const page = new Sent(openScreen('/pages/stockManagament/otherIn/add'), family)
+  await page.init()
+  await page.apply({ header: { merchantId: '111', warehouseId: '1111' }, lines: [{ goodsId: '1' }] })
+  const refuses = async ({ id }: { id: string }) => (id === '112' ? '该门店未设置配送方案' : undefined)
+  const store = organisation('直配门店', { party: storeOf('直配门店'), always: ['warehouseId'], refuses })
+  await Promise.all([page.selectDkRow(store), answer(SelectMerchant, { id: '112', name: '南站店' })])
+  expect([overlay.toast, page.form.merchantId, page.form.warehouseId, page.tableData.length]).toEqual([
+    '该门店未设置配送方案',
+    '111',
+    '1111',
+    1,
+  ])
+  await Promise.all([page.selectDkRow(store), answer(SelectMerchant, { id: '111', name: '人民路店' })])
+  expect([page.form.merchantName, page.form.warehouseId]).toEqual(['人民路店', ''])
 })

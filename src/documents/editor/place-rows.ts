@@ -1,0 +1,204 @@
+import type { Parameters } from '@/common/http'
+import { type GoodsLine, keyOf, type Place, type VoucherHeader } from '@/common/voucher'
+import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { hasMovingLocations, locationMark, withoutPlace } from '@/rules/locations'
+import { type OrganisationRow, SelectMerchant, SelectWarehouse, type WarehouseRow } from '@/select-model'
+import type { DocumentEditMixin } from './document-edit'
+import { emptied, type HeaderRow, handlerFields } from './header-rows'
+
+type Page = DocumentEditMixin
+type Field = keyof VoucherHeader
+type IdField = Extract<Field, `${string}Id`>
+
+const ASK_ORGANISATION = '切换组织机构会清空单据明细，是否确认切换？'
+const ASK_WAREHOUSE = '切换仓库会清空单据明细以及所选择的单据，是否确认切换？'
+
+export const warehouseFields: readonly (keyof Place)[] = [
+  'warehouseId',
+  'warehouseName',
+  'locationManage',
+  'hasBatch',
+  'warehouseBatchOutWay',
+]
+
+interface Choice<Row> {
+  /** Why a row can't be taken: nothing changes then. An empty text says no more, where the user has been told. */
+  refuses?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
+}
+
+async function accepted<Row>(row: Row | undefined, page: Page, { refuses }: Choice<Row>): Promise<Row | undefined> {
+  const refusal = row && (await refuses?.(row, page))
+  if (refusal) toast(refusal, 3000)
+  return refusal === undefined ? row : undefined
+}
+
+interface OrganisationTerms extends Choice<OrganisationRow> {
+  /** Which of several organisations it is. */
+  party?: Party
+  /** What hangs on the organisation, besides the lines: it goes when another one is chosen. */
+  clears?: readonly Field[]
+  ask?: string
+  /** Emptied by any choice, even of the same one. */
+  always?: readonly Field[]
+  /** Another one is taken like the first: nothing hangs on it. */
+  free?: boolean
+  /** Nothing is asked where there are no lines to lose. "keeps" then leaves what hangs on it, too. */
+  quiet?: boolean | 'keeps'
+}
+
+/** An organisation of the document. Another one clears the lines and `clears`, after a question. */
+export function organisation(
+  label: string,
+  {
+    party: { id, name, after, offered } = itself,
+    clears = [...warehouseFields, ...handlerFields],
+    ask = ASK_ORGANISATION,
+    always = [],
+    free,
+    quiet,
+    ...choice
+  }: OrganisationTerms = {},
+): HeaderRow {
+  return {
+    label,
+    field: name,
+    must: true,
+    enabled: page => !after || Boolean(page.form[after]),
+    async pick(page) {
+      const picked = await open(SelectMerchant, { ...offered(page.form), errorState: 'DISABLED' })
+      const row = await accepted(picked, page, choice)
+      if (!row) return undefined
+      const taken = { [id]: row.id, [name]: row.name }
+      const bare = page.tableData.length === 0
+      const keeps = free || (quiet === 'keeps' && bare)
+      const other = !keeps && page.form[id] && page.form[id] !== row.id
+      return other
+        ? {
+            ask: !(quiet && bare) && ask,
+            lines: [],
+            header: { ...emptied(...clears), ...taken },
+          }
+        : { header: { ...emptied(...always), ...taken } }
+    },
+  }
+}
+
+/** One of the organisations that a document goes between. */
+export interface Party {
+  id: Field
+  name: Field
+  /** The field that has to be filled before. */
+  after?: Field
+  /** What its picker is asked for. */
+  offered: (header: VoucherHeader) => Parameters
+}
+
+/** Whose document it is. */
+const itself: Party = { id: 'merchantId', name: 'merchantName', offered: () => ({ superiorOrg: 2 }) }
+/** The distribution centre; what hangs on it is the store's choice, and its own warehouse's. */
+export const centre: Party = {
+  id: 'centreId',
+  name: 'centreName',
+  offered: () => ({ title: '配送中心', orgType: '2', searchable: { includeCentre: true } }),
+}
+/** A store that the chosen centre serves. */
+export const storeOf = (title: string): Party => ({
+  id: 'merchantId',
+  name: 'merchantName',
+  after: 'centreId',
+  offered: ({ centreId }) => ({ title, orgType: '1', centreId }),
+})
+
+/** What a warehouse row brings into a header, or into a line that has a warehouse of its own. */
+export const takeWarehouse = (row: WarehouseRow): Place => ({
+  warehouseId: row.id,
+  warehouseName: row.name,
+  locationManage: row.locationManage,
+  hasBatch: row.hasBatch,
+  warehouseBatchOutWay: keyOf(row.batchOutWay),
+})
+
+export const pickWarehouse = (merchantId: string | undefined, offered?: Parameters) =>
+  open(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm: { orgId: merchantId, ...offered } })
+
+/** The names under which a header keeps the warehouse of a centre. */
+export const centreWarehouseFields: readonly Field[] = [
+  'centreWarehouseId',
+  'centreWarehouseName',
+  'centreLocationManage',
+  'centreHasBatch',
+  'centreWarehouseBatchOutWay',
+]
+
+/** A document with more than one warehouse says whose each is, and where its header keeps what is known of it. */
+export interface WarehouseTerms extends Choice<WarehouseRow> {
+  /** The header's organisation whose warehouse it is. */
+  owner?: IdField
+  /**
+   * The header's names for what `warehouseFields` list, in that order. What has no name isn't kept: the way out of
+   * batches is that of the warehouse which the goods leave. Further fields are emptied.
+   */
+  fields?: readonly Field[]
+  /**
+   * When it clears the lines, after a question: where it replaces another one, or has moving locations. Lines that came
+   * from other documents go with "moving", and stay with "movingUnlessSourced".
+   */
+  clearsLines?: 'always' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
+  ask?: string
+  /** Narrows its owner's warehouses down. */
+  offered?: Parameters
+  /** Whether its name tells how it keeps its locations. */
+  marked?: boolean
+}
+
+/** A warehouse of the document. Lines that stay lose the locations and batches of the one that they leave. */
+export function warehouse(
+  label: string,
+  {
+    owner = 'merchantId',
+    fields = warehouseFields,
+    clearsLines = 'always',
+    ask = ASK_WAREHOUSE,
+    offered,
+    marked = true,
+    ...choice
+  }: WarehouseTerms = {},
+): HeaderRow {
+  const [id, name, locationManage] = fields as [IdField, Field, Field]
+  return {
+    label,
+    field: name,
+    must: true,
+    mark: ({ form }) => (marked ? locationMark(form[locationManage]) : ''),
+    enabled: page => Boolean(page.form[owner]),
+    async pick(page) {
+      const row = await accepted(await pickWarehouse(page.form[owner], offered), page, choice)
+      if (!row) return undefined
+      const taken = takeWarehouse(row)
+      const header = Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]]))
+      const warehouseId = page.form[id]
+      const moving = hasMovingLocations(row.locationManage)
+      const sourced = page.sourceFields.some(field => page.form[field])
+      const clears = {
+        always: true,
+        another: Boolean(warehouseId) && warehouseId !== row.id,
+        moving: moving || sourced,
+        movingUnlessSourced: moving && !sourced,
+        never: false,
+      }
+      if (clears[clearsLines]) return { ask, lines: [], header }
+      const lines = linesMoved(page, warehouseId, row.id)
+      return { header, ...(lines !== page.tableData && { lines }) }
+    },
+  }
+}
+
+/** The lines once one of the document's warehouses has made way for another: the same one again moves no goods. */
+export function linesMoved(page: Page, from: string | undefined, to: string): readonly GoodsLine[] {
+  if (from === to || page.tableData.length === 0) return page.tableData
+  const sides = page.locationSides().filter(side => side.warehouseId === from)
+  const left = new Set(sides.map(({ title, saveTitle = title }) => saveTitle))
+  if (page.placeOf().warehouseId === from) left.add(page.placeOf().side ?? '')
+  return left.size > 0 ? page.tableData.map(line => [...left].reduce(withoutPlace, line)) : page.tableData
+}
