@@ -28,6 +28,8 @@ setUpNavigation({
 readStartAddress()
 listenForBackKey()
 watchStrayScans()
+// iOS shows what is pressed only where somebody listens for touches
+addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => checkSession())
 
 async function start(): Promise<void> {

@@ -1,6 +1,6 @@
 import { inTime } from '@/platform/in-time'
 import { currentScreen, relaunch } from '@/platform/navigation'
-import { masked, showMask, toast } from '@/platform/overlay'
+import { masked, showMask, toast, toastFailure } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import { clearSession, giveUpSession, isReplaced } from './session'
 import { settings } from './settings'
@@ -82,7 +82,7 @@ export const HttpClient = {
     const session = sessionHeaders()
     const headers = { ...session, ...init.headers }
     const text = await inTime(async signal => (await fetch(address, { ...init, headers, signal })).text()).catch(() => {
-      toast('请求失败')
+      toastFailure('请求失败')
       throw new RequestLost()
     })
     const envelope = parseJson<ResponseEnvelope<T>>(text)

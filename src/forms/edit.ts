@@ -3,7 +3,7 @@ import { contentOf, isDone, isRefused, type ResponseEnvelope, reading, sending }
 import type { TaskProgress } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { toastFailure } from '@/platform/overlay'
 import { ServerTask } from './server-task'
 
 export const ASK_TO_LEAVE = '是否确认返回?若没有保存则数据会被清空'
@@ -58,7 +58,7 @@ export abstract class Edit extends Behaviour {
     if (content && isWhole(content)) return content
     this.refused = isRefused(reply)
     this.loading = 'failed'
-    if (reply) toast((!isDone(reply) && reply.message) || '加载失败')
+    if (reply) toastFailure((!isDone(reply) && reply.message) || '加载失败')
     return undefined
   }
 

@@ -37,7 +37,7 @@ export class ServerTask extends Behaviour {
     })
     if (!awaited()) return undefined
     this.dialog?.close()
-    if (progress?.msg) toast(progress.msg)
+    if (progress?.msg) toast(progress.msg, undefined, progress.code === 2 ? 'success' : 'failure')
     return progress
   }
 }

@@ -2,7 +2,7 @@ import { Behaviour } from '@/common/behaviour'
 import type { Parameters } from '@/common/http'
 import { cleanDecimal } from '@/common/number-format'
 import { ANY_DAY, type DateRange, OWN_RANGE, presetRange, TODAY } from '@/common/time-preset'
-import { toast } from '@/platform/overlay'
+import { toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 
 export type SearchValues = Record<string, string>
@@ -49,7 +49,7 @@ export const scanButton = (alone = false): FieldButton => ({
     const code = await scanCode().catch(() => '')
     if (code || !alone) form.set(field, code)
     if (code) return form.start(alone ? field : undefined)
-    toast(alone ? '扫码失败' : '扫描失败')
+    toastFailure(alone ? '扫码失败' : '扫描失败')
     return false
   },
 })

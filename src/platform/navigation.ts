@@ -1,5 +1,5 @@
 import { type Component, type InjectionKey, inject, markRaw, shallowReactive } from 'vue'
-import { clearMasks, toast } from './overlay'
+import { clearMasks, toastFailure } from './overlay'
 
 /** One open screen. Screens beneath the top one stay as they were and are told when they show again. */
 export interface Screen {
@@ -73,7 +73,7 @@ async function make(address: string): Promise<Screen | undefined> {
     return createScreen(path, Object.fromEntries(new URLSearchParams(search)), route.title, component)
   } catch {
     // the function itself didn't come: the link is down, or another version is served by now
-    toast('功能加载失败，请检查网络或重新打开应用')
+    toastFailure('功能加载失败，请检查网络或重新打开应用')
     return undefined
   }
 }

@@ -15,11 +15,15 @@ interface Work {
   stop(): void
 }
 
+/** Whether a message tells what to do next, that something is done, or that it is not. */
+type Tone = 'hint' | 'success' | 'failure'
+
 /** What lies over every screen for a moment: one toast, and the masks of the work that is running. */
 export const overlay = shallowReactive({
   toast: '',
-  /** The toast tells of a success, and bears a tick. */
-  succeeded: false,
+  tone: 'hint' as Tone,
+  /** Counts the toasts: the same text again is another message. */
+  told: 0,
   masks: [] as readonly Mask[],
   /** What goes on while the user does other things: a print. */
   work: undefined as Work | undefined,
@@ -35,17 +39,19 @@ export const moved = (): void => void overlay.moved++
 
 let toastEnd: ReturnType<typeof setTimeout> | undefined
 
-export function toast(text: unknown, milliseconds = 2000): void {
+export function toast(text: unknown, milliseconds = 2000, tone: Tone = 'hint'): void {
   clearTimeout(toastEnd)
   overlay.toast = typeof text === 'string' ? text : ''
-  overlay.succeeded = false
+  overlay.tone = tone
+  overlay.told++
   if (overlay.toast) toastEnd = setTimeout(() => (overlay.toast = ''), milliseconds)
 }
 
-export function toastSuccess(text: unknown, milliseconds?: number): void {
-  toast(text, milliseconds)
-  overlay.succeeded = true
-}
+/** Something is saved, sent, printed: it is done. */
+export const toastSuccess = (text: unknown, milliseconds?: number): void => toast(text, milliseconds, 'success')
+
+/** Something was not done, or not found. What the user has yet to fill in or choose is a hint. */
+export const toastFailure = (text: unknown, milliseconds?: number): void => toast(text, milliseconds, 'failure')
 
 /** Blocks the screen until the returned function is called. Masks are counted: the last one to end frees the screen. */
 export function showMask(text = '加载中', cancel?: () => void): () => void {

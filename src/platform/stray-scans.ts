@@ -1,4 +1,4 @@
-import { toast } from './overlay'
+import { toastFailure } from './overlay'
 
 /** The longest time between two keys of a slow scanner, in milliseconds. Nobody means to type so much at a button. */
 const NEXT_KEY = 300
@@ -25,7 +25,7 @@ export function watchStrayScans(): void {
     if (event.key !== 'Enter') return
     if (code.length >= SHORTEST_CODE) {
       event.preventDefault()
-      toast(`未录入${code}`, 3000)
+      toastFailure(`未录入${code}`, 3000)
     }
     code = ''
   }
@@ -58,7 +58,7 @@ function keepNumbers(): void {
     run.code = code
     target.value = run.held
     target.select()
-    toast(`未录入${code}`, 3000)
+    toastFailure(`未录入${code}`, 3000)
   }
   addEventListener('beforeinput', comes, true)
   addEventListener('input', came, true)

@@ -1,7 +1,7 @@
 import { Behaviour } from '@/common/behaviour'
 import { type BluetoothDevice, bluetooth } from '@/platform/bluetooth'
 import { NotHere } from '@/platform/not-here'
-import { masked, toast } from '@/platform/overlay'
+import { masked, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import {
   type BlueDevice,
   blueDevice,
@@ -48,7 +48,7 @@ export class FindPrinter extends Behaviour {
     } catch (error) {
       this.on = false
       this.searching = false
-      if (error instanceof NotHere && error.message) toast(error.message)
+      if (error instanceof NotHere && error.message) toastFailure(error.message)
     }
   }
 
@@ -66,7 +66,8 @@ export class FindPrinter extends Behaviour {
       setPrinter(printer)
       this.known = blueDevices()
     }
-    toast(printer ? '连接成功' : '连接失败，请确认所选设备是蓝牙打印机')
+    if (printer) toastSuccess('连接成功')
+    else toastFailure('连接失败，请确认所选设备是蓝牙打印机')
   }
 
   private async link({ deviceId, name }: BluetoothDevice): Promise<BlueDevice | undefined> {

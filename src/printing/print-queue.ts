@@ -1,5 +1,5 @@
 import { bluetooth } from '@/platform/bluetooth'
-import { overlay, toast } from '@/platform/overlay'
+import { overlay, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { Uint8ArraysToUint8Array } from './print'
 import type { BlueDevice } from './printer-link'
 
@@ -64,7 +64,7 @@ async function print(job: Job): Promise<void> {
     () => false,
   )
   if (!reached) {
-    toast('请连接蓝牙打印机后打印', 3000)
+    toastFailure('请连接蓝牙打印机后打印', 3000)
     return
   }
   if (interrupted.delete(deviceId)) {
@@ -82,12 +82,13 @@ async function print(job: Job): Promise<void> {
       interrupted.add(deviceId)
       const dropped = dropOthers(job)
       const more = dropped > 0 ? `，另有${dropped}个任务未打印` : ''
-      toast(`打印中断，已完整打印${whole(job)}${unit}，共${ends.length}${unit}${more}`, 5000)
+      toastFailure(`打印中断，已完整打印${whole(job)}${unit}，共${ends.length}${unit}${more}`, 5000)
       return
     }
     job.position = to
   }
-  toast(job.stopped ? `已停止打印，已打印${whole(job)}${unit}` : '打印完成')
+  if (job.stopped) toast(`已停止打印，已打印${whole(job)}${unit}`)
+  else toastSuccess('打印完成')
 }
 
 async function work(): Promise<void> {

@@ -2,7 +2,7 @@ import { $http, isDone, type Parameters, type ResponseEnvelope } from '@/common/
 import { Edit } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
 import { back, type Screen } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 
 /** What the server sends for a record's form: the record, or the defaults of a new one. */
 export interface RecordReply<Form> {
@@ -151,12 +151,12 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     if (done) this.unconfirmed = false
     if (!reply || this.left) return
     if (done) await this.accepted(reply)
-    else toast(reply.message || '保存失败', 3000)
+    else toastFailure(reply.message || '保存失败', 3000)
   }
 
   /** The server has taken the record. */
   protected async accepted(_reply: ResponseEnvelope): Promise<void> {
-    toast('保存成功', 3000)
+    toastSuccess('保存成功', 3000)
     this.leave()
   }
 
@@ -168,7 +168,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     if (this.left) return
     this.task = undefined
     if (code === 2 || code === -1) this.unconfirmed = false
-    if (code === 2) toast(done ?? (msg || '保存成功'))
+    if (code === 2) toastSuccess(done ?? (msg || '保存成功'))
     if (code === 2 || isClose) this.leave()
   }
 

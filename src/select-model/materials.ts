@@ -3,7 +3,7 @@ import { $http, contentOf, HttpClient, isDone, reading, settled } from '@/common
 import { PagedList, requestPage } from '@/lists/paged-list'
 import { open } from '@/platform/dialogs'
 import { failureText } from '@/platform/not-here'
-import { masked, toast } from '@/platform/overlay'
+import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'
 import type { CategoryNode } from './rows'
@@ -73,11 +73,11 @@ export class MaterialUpload extends Behaviour {
     const chosen = await (how === 'album'
       ? pictures.chooseSeveral(MOST)
       : pictures.take().then(one => (one ? [one] : []))
-    ).catch(error => toast(failureText(error, '选择图片失败'), 3000))
+    ).catch(error => toastFailure(failureText(error, '选择图片失败'), 3000))
     if (!chosen?.length) return
     const files = await masked('加载中', () => Promise.all(chosen.map(file => shrinkPicture(file, MOST_BYTES))))
     const taken = files.filter(({ size }) => size <= MOST_BYTES)
-    if (taken.length < files.length) toast('上传图片大小不能大于1MB', 3000)
+    if (taken.length < files.length) toastFailure('上传图片大小不能大于1MB', 3000)
     if (taken.length === 0) return
     this.forget()
     this.selImgs = taken.map(file => ({ file, address: URL.createObjectURL(file) }))
@@ -116,11 +116,12 @@ export class MaterialUpload extends Behaviour {
     const file = () => settled($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
     const reply = paths.length > 0 ? await file() : undefined
     if (!isDone(reply)) {
-      toast('上传失败', 3000)
+      toastFailure('上传失败', 3000)
       return false
     }
     this.selImgs = this.selImgs.filter(({ file }) => !sent.has(file))
-    toast(this.selImgs.length > 0 ? `${this.selImgs.length}张图片上传失败` : '上传成功', 3000)
+    if (this.selImgs.length > 0) toastFailure(`${this.selImgs.length}张图片上传失败`, 3000)
+    else toastSuccess('上传成功', 3000)
     return this.selImgs.length === 0
   }
 }

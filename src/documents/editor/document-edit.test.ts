@@ -378,7 +378,7 @@ test('codes scanned quickly wait for their turn; a goods that is there already i
   page.goAdd()
   const scans = Promise.all([page.scanGoods('不存在的码'), page.scanGoods('饼干'), page.scanGoods('')])
   const { popup } = (await shown(ControlGood)).props as never as { popup: { goodMsg: GoodsLine } }
-  expect(overlay.toast).toBe('未查询到商品')
+  expect(overlay.toast).toBe('未查询到商品：不存在的码')
   page.editGood(-1, { ...popup.goodMsg, count: '1' })
   dialogs[0]?.end()
   await scans

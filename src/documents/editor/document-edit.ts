@@ -16,7 +16,7 @@ import { GoodsEntry } from '@/documents/goods/goods-entry'
 import { ASK_TO_LEAVE } from '@/forms/edit'
 import { ask, open } from '@/platform/dialogs'
 import { back, functionOf } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { toast, toastSuccess } from '@/platform/overlay'
 import type { HeaderRow } from './header-rows'
 
 /** A header field that must be filled, or anything else that must hold, and what is said when it doesn't. */
@@ -387,7 +387,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       })
     })
     this.edited()
-    toast('应用成功')
+    toastSuccess('应用成功')
   }
 
   private deleteError({ goods, groups }: { goods: readonly string[]; groups: readonly string[] }): void {
@@ -407,7 +407,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.hasEntry = false
     if (!cleared) return
     this.edited()
-    toast('清除成功')
+    toastSuccess('清除成功')
   }
 }
 

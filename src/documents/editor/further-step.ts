@@ -1,6 +1,6 @@
 import { $http } from '@/common/http'
 import type { Action, VoucherSaveBody } from '@/common/voucher'
-import { toast } from '@/platform/overlay'
+import { toastSuccess } from '@/platform/overlay'
 import { flattenEnums, type SaveReply, type VoucherProtocol } from './voucher-protocol'
 
 /**
@@ -26,6 +26,6 @@ export function takeStep(page: VoucherProtocol, { content, message }: SaveReply,
     if (content?.voucher) page.form = flattenEnums(content.voucher)
   } else void page.readBase()
   page.happened('saved')
-  toast((action === 'AUDIT' && done) || message || '保存成功')
+  toastSuccess((action === 'AUDIT' && done) || message || '保存成功')
   return true
 }

@@ -1,4 +1,4 @@
-import { $http, sending } from '@/common/http'
+import { $http, isDone, sending } from '@/common/http'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import type { VoucherProtocol } from './voucher-protocol'
@@ -11,5 +11,5 @@ export async function askPurchasePrice({ form, settingForm }: VoucherProtocol): 
   if (form.state !== 'AUDIT' || !settingForm.storeInOrderChangePurchasePrice) return
   if (!(await ask('是否将本次明细中的商品采购进价调整为默认进货价'))) return
   const reply = await sending('加载中', () => $http.post('storeInOrders/saveAuditOrderByStoreIn', { orderId: form.id }))
-  if (reply?.message) toast(reply.message, 3000)
+  if (reply?.message) toast(reply.message, 3000, isDone(reply) ? 'success' : 'failure')
 }

@@ -3,7 +3,7 @@ import { toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherSaveBody } from '@/common/voucher'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { open } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
+import { toastFailure } from '@/platform/overlay'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { SupplierDocumentEdit } from './supplier-edit'
 
@@ -56,7 +56,7 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
   protected override async checkGoods(operation: LineOperation): Promise<boolean> {
     const { item, type } = operation
     if (!this.locked || type !== 'add' || item.hasSupplierGoods) return super.checkGoods(operation)
-    toast(`商品[${item.name}]，不属于当前供应商！`, 3000)
+    toastFailure(`商品[${item.name}]，不属于当前供应商！`, 3000)
     return false
   }
 

@@ -4,7 +4,7 @@ import { type DocumentRow, keyOf, type Place, type VoucherHeader } from '@/commo
 import { type CardRow, place, supplier, times } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
+import { toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { hasQuantity } from '@/rules/amounts'
 import { SelectDocuments, type SupplierRow, type WarehouseRow } from '@/select-model'
@@ -125,7 +125,7 @@ export function pickSources(header: VoucherHeader, { word, organisation, rows, v
 export async function read<T>(path: string, query?: Parameters): Promise<T | undefined> {
   const reply = await settled($http.get<T>(path, query))
   const content = contentOf(reply)
-  if (reply && !content) toast((!isDone(reply) && reply.message) || '查询失败')
+  if (reply && !content) toastFailure((!isDone(reply) && reply.message) || '查询失败')
   return content
 }
 

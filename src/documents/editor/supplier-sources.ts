@@ -1,5 +1,5 @@
 import type { DocumentRow, GoodsLine, Place, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
-import { toast } from '@/platform/overlay'
+import { toastFailure } from '@/platform/overlay'
 import type { Change } from './document-edit'
 import { type SupplierTerms, takeSupplier } from './header-rows'
 import { read, readSupplier, readWarehouse, sourcesText } from './source-documents'
@@ -64,7 +64,7 @@ export async function fromReceipt(
   if (!receipt) return undefined
   const { voucher, details } = receipt
   if (!voucher || !details) {
-    toast('查询失败')
+    toastFailure('查询失败')
     return undefined
   }
   const lines = details.map(line => ({ ...line, ...received(line) }))

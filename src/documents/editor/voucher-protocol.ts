@@ -29,7 +29,7 @@ import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import { Edit } from '@/forms/edit'
 import { ask, open } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { costsOf } from '@/rules/costs'
 import { fingerprint } from './fingerprint'
@@ -263,7 +263,7 @@ export abstract class VoucherProtocol extends Edit {
       this.unconfirmed = Boolean(asyncTaskId) && !this.selectId
       return asyncTaskId ? this.followTask(asyncTaskId, action) : this.accepted(reply, action)
     }
-    if (isRefused(reply)) toast(reply?.message || '保存失败', 3000)
+    if (isRefused(reply)) toastFailure(reply?.message || '保存失败', 3000)
     else if (action === 'AUDIT') {
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
@@ -271,7 +271,7 @@ export abstract class VoucherProtocol extends Edit {
       // the server may hold what is on the screen by now
       this.base = ''
       if (!this.selectId) toast(this.unanswered, 3000)
-      else if (reply) toast(done ? '保存没有收到结果' : reply.message || '保存失败', 3000)
+      else if (reply) toastFailure(done ? '保存没有收到结果' : reply.message || '保存失败', 3000)
     }
     return false
   }
@@ -286,7 +286,7 @@ export abstract class VoucherProtocol extends Edit {
       return false
     }
     const loaded = await this.init('saved')
-    if (loaded) toast(action === 'AUDIT' ? this.form.stateText : '保存成功')
+    if (loaded) toastSuccess(action === 'AUDIT' ? this.form.stateText : '保存成功')
     if (loaded && action === 'AUDIT' && this.isClosed(this.form)) this.auditConfirm()
     return loaded
   }
@@ -316,7 +316,7 @@ export abstract class VoucherProtocol extends Edit {
     )
     if (this.left) return
     if (isRefused(reply)) {
-      toast(reply?.message || '召回失败')
+      toastFailure(reply?.message || '召回失败')
       return
     }
     const { show } = this

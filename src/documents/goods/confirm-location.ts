@@ -1,6 +1,6 @@
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
+import { toastFailure } from '@/platform/overlay'
 import { locationClash, locationField } from '@/rules/locations'
 import WarehouseLocation from './WarehouseLocation.vue'
 
@@ -26,6 +26,6 @@ export async function confirmLocation(
       }))
       .find(side => side.by)
     if (!taken) return placed
-    toast(`库位【${taken.name}】已被商品【${taken.by?.name}】选择，请重新选择`, 3000)
+    toastFailure(`库位【${taken.name}】已被商品【${taken.by?.name}】选择，请重新选择`, 3000)
   }
 }

@@ -4,7 +4,7 @@ import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/numbe
 import type { GoodsLine, GoodsPlace, LineOperation, LocationSide } from '@/common/voucher'
 import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
 import { ask, dialogs, open } from '@/platform/dialogs'
-import { moved, overlay, toast } from '@/platform/overlay'
+import { moved, overlay, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import { bestMatch } from '@/rules/best-match'
@@ -191,7 +191,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
    */
   async scanGoods(typed?: string): Promise<void> {
     if (!this.mayEdit() && !this.submitLoading) return
-    const code = typed ?? (await scanCode().catch(() => toast('扫描失败')))
+    const code = typed ?? (await scanCode().catch(() => toastFailure('扫描失败')))
     if (!code) return
     this.scanned.push(code.trim())
     if (this.scanning) return
@@ -202,7 +202,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
         const next = this.scanned.shift() ?? ''
         if (this.left || this.readonly) {
           const late = [next, ...this.scanned].join('、')
-          toast(`${this.left ? '' : '单据已不能修改，'}未录入${late}`, 3000)
+          toastFailure(`${this.left ? '' : '单据已不能修改，'}未录入${late}`, 3000)
           return
         }
         await this.getScanGoods(next)
@@ -225,14 +225,14 @@ export abstract class GoodsEntry extends VoucherProtocol {
   async getScanGoods(code: string): Promise<void> {
     if (!code) return
     if (this.inDocument) {
-      if (!(await this.openListed(code))) toast('未查询到商品')
+      if (!(await this.openListed(code))) toastFailure(`未查询到商品：${code}`)
       return
     }
     const query = { ...this.lookup(code), ...this.searchForm }
     const reply = await reading('加载中', () => $http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     if (this.hasEntry) return
     if (!isDone(reply)) {
-      toast('查询失败')
+      toastFailure('查询失败')
       return
     }
     const rows = contentOf(reply)?.content ?? []
@@ -240,8 +240,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /** Opens what the catalogue has for a code as a new line. */
-  protected async takeFound(item: GoodsLine | undefined, _code: string): Promise<void> {
-    if (!item) toast('未查询到商品')
+  protected async takeFound(item: GoodsLine | undefined, code: string): Promise<void> {
+    if (!item) toastFailure(`未查询到商品：${code}`)
     else if (await this.mayRepeat(item, true)) await this.toControl({ item, type: 'add', index: -1 })
   }
 

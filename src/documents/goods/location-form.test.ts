@@ -35,7 +35,7 @@ test('an unknown code and a refused look-up leave the dialog as it is', async ()
   const form = new LocationForm(placed, one)
   form.entries[0]!.text = 'Z'
   expect(await form.submit()).toBeUndefined()
-  expect([overlay.toast, form.entries[0]!.text]).toEqual(['未查询到库位', 'Z'])
+  expect([overlay.toast, form.entries[0]!.text]).toEqual(['未查询到库位：Z', 'Z'])
   get.mockResolvedValue({ success: false, message: '仓库已停用' })
   expect(await form.submit()).toBeUndefined()
   expect(overlay.toast).toBe('仓库已停用')

@@ -1,7 +1,7 @@
 import { Behaviour } from '@/common/behaviour'
 import { contentOf, HttpClient, isDone, type PagedContent, reading } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
-import { toast } from '@/platform/overlay'
+import { toast, toastFailure } from '@/platform/overlay'
 import { locationField } from '@/rules/locations'
 
 export interface StorageLocation {
@@ -64,8 +64,8 @@ export class LocationForm extends Behaviour {
     )
     const rows = contentOf(reply)?.content ?? []
     const found = rows.find(row => row.no === code || row.name === code) ?? rows[0]
-    if (!isDone(reply)) toast(reply?.message || '查询失败')
-    else if (!found) toast('未查询到库位')
+    if (!isDone(reply)) toastFailure(reply?.message || '查询失败')
+    else if (!found) toastFailure(`未查询到库位：${code}`)
     else this.choose(entry, found)
     return found !== undefined
   }

@@ -21,7 +21,7 @@ import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
 import { back, functionOf, push, type Screen } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { sum } from '@/rules/amounts'
 import type { Option } from '@/select-model'
 import { optionField } from '@/select-model/search-fields'
@@ -314,18 +314,18 @@ export class DocumentListMixin extends Behaviour {
     await this.confirmAndSend(asksDelete, {
       danger: true,
       request: () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
-      done: ({ message }) => toast((remove && message) || '删除成功'),
+      done: ({ message }) => toastSuccess((remove && message) || '删除成功'),
       failed: '删除失败',
     })
   }
 
   /** Asks the user, has the server change something, and says what became of it. */
   async confirmAndSend(question: string, change: Change): Promise<void> {
-    const { request, danger, done = ({ message }) => toast(message), failed = '操作失败' } = change
+    const { request, danger, done = ({ message }) => toastSuccess(message), failed = '操作失败' } = change
     if (!(await ask(question, { danger }))) return
     const reply = await sending('加载中', request)
     const refused = isRefused(reply)
-    if (refused) toast(reply?.message || failed)
+    if (refused) toastFailure(reply?.message || failed)
     else if (isDone(reply)) done(reply!)
     // without a word of the server's the list itself tells what has changed
     if (!refused) await this.list.reload(true)

@@ -17,5 +17,6 @@ export async function offerSync(voucherId: string, mode: 'choose' | 'start'): Pr
   const info = isDone(reply) ? (reply.content ?? {}) : undefined
   const concerned = [info?.elecTagCount, info?.elecScaleCount, info?.scaleGroupCount].some(count => toNumber(count) > 0)
   if (info && concerned) await open(SyncForm, { voucherId, info, mode })
-  else if (mode === 'choose') toast(info ? '暂无可同步商品' : reply.message || '查询失败')
+  else if (mode === 'choose')
+    toast(info ? '暂无可同步商品' : reply.message || '查询失败', undefined, info ? 'hint' : 'failure')
 }

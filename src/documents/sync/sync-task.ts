@@ -2,7 +2,7 @@ import { Behaviour } from '@/common/behaviour'
 import { contentOf, HttpClient, settled } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { pollTask } from '@/common/poll-task'
-import { toast } from '@/platform/overlay'
+import { toastFailure, toastSuccess } from '@/platform/overlay'
 
 /** A shelf label's sending: `status` 0 under way, 1 done, 2 failed. */
 export interface LabelRow {
@@ -110,11 +110,11 @@ export class SyncTask extends Behaviour {
     if (!this.running) return
     this.running = false
     if (end && (end.code ?? 0) >= 0) {
-      toast('同步完成')
+      toastSuccess('同步完成')
       return
     }
     if (!end) this.labelState = this.scaleState = -1
-    toast((!taskId && reply?.message) || '同步失败')
+    toastFailure((!taskId && reply?.message) || '同步失败')
   }
 
   /** Follows the sending no longer; the server goes on by itself. */

@@ -1,6 +1,6 @@
 import { contentOf, HttpClient, sending } from '@/common/http'
 import { failureText } from '@/platform/not-here'
-import { masked, toast, toastSuccess } from '@/platform/overlay'
+import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
 import { choosePicture } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'
 
@@ -14,17 +14,17 @@ export async function uploadPicture<T>(path: string, most: number): Promise<T | 
     failure = failureText(error, failure)
   })
   if (!chosen || (chosen.type && !chosen.type.startsWith('image/'))) {
-    toast(failure, 3000)
+    toastFailure(failure, 3000)
     return undefined
   }
   const picture = await masked('加载中', () => shrinkPicture(chosen, most))
   if (picture.size > most) {
-    toast('上传图片大小不能大于500KB', 3000)
+    toastFailure('上传图片大小不能大于500KB', 3000)
     return undefined
   }
   const reply = await sending('上传中...', () => HttpClient.uploadFile<T>(path, picture, picture.name))
   const stored = contentOf(reply)
   if (stored) toastSuccess('上传成功!', 3000)
-  else if (reply) toast('上传失败!', 3000)
+  else if (reply) toastFailure('上传失败!', 3000)
   return stored
 }

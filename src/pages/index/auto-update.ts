@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue'
 import type { VersionInfo } from '@/common/start-up'
 import { ask, openDialog } from '@/platform/dialogs'
 import { failureText } from '@/platform/not-here'
-import { toast } from '@/platform/overlay'
+import { toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
 
@@ -48,9 +48,9 @@ async function update(address: string): Promise<void> {
       if (total > 0) download.percent = Math.min(100, Math.floor((loaded / total) * 100))
     })
   } catch (error) {
-    return toast(failureText(error, '更新失败'), 1500)
+    return toastFailure(failureText(error, '更新失败'), 1500)
   } finally {
     dialog.close()
   }
-  await runtime.installPackage(file).catch(error => toast(failureText(error, '安装失败'), 1500))
+  await runtime.installPackage(file).catch(error => toastFailure(failureText(error, '安装失败'), 1500))
 }

@@ -4,7 +4,7 @@ import { DateHelper } from '@/common/date-helper'
 import { $http, contentOf, settled } from '@/common/http'
 import { beginSession } from '@/common/session'
 import { redirect } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { toast, toastFailure } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /** "1" the merchant's administrator, "2" a user of a merchant. */
@@ -85,7 +85,7 @@ export class Login extends Behaviour {
       const reply = await settled($http.post<{ accessToken?: string }>('signin', { merchantNo, username, password }))
       if (!reply) return
       const accessToken = contentOf(reply)?.accessToken
-      if (!accessToken) return toast(reply.message || '请求失败')
+      if (!accessToken) return toastFailure(reply.message || '请求失败')
       // nothing of the user before may be shown to this one
       storage.remove('info')
       storage.remove('permissions')

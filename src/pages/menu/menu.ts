@@ -3,7 +3,7 @@ import { Behaviour } from '@/common/behaviour'
 import { $http, isDone, reading } from '@/common/http'
 import { settings } from '@/common/settings'
 import { failureText } from '@/platform/not-here'
-import { toast } from '@/platform/overlay'
+import { toast, toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { takeStartAddress } from '@/platform/start-address'
 import { storage } from '@/platform/storage'
@@ -28,7 +28,7 @@ export class Menu extends Behaviour {
     const reply = await reading('加载中', () => $http.get<Authorization>('authorizationInfo'))
     // an answer for whoever was signed in before
     if (!reply || storage.get('token') !== token) return
-    if (!isDone(reply)) return toast(reply.message || '请求失败')
+    if (!isDone(reply)) return toastFailure(reply.message || '请求失败')
     this.permissions = reply.content?.permissions?.map(({ code }) => code) ?? []
     storage.setJson('permissions', this.permissions)
     storage.setJson('info', reply.content?.user ?? {})
@@ -55,7 +55,7 @@ export class Menu extends Behaviour {
         extraData,
       })
     } catch (error) {
-      toast(failureText(error, '打开失败'))
+      toastFailure(failureText(error, '打开失败'))
     }
   }
 }

@@ -164,5 +164,5 @@ test('goods that the centre no longer delivers are not found', async () => {
   page.hasEntry = false
   const { content } = await $http.get<PagedContent<GoodsLine>>('goods/goods/selectGoods', { state: 'DISABLED' })
   await page.getScanGoods(content?.content?.[0]?.code ?? '')
-  expect(overlay.toast).toBe('未查询到商品')
+  expect(overlay.toast).toContain('未查询到商品')
 })

@@ -92,7 +92,7 @@ describe('received against an order', () => {
     expect(page.tableData).toMatchObject([{ purchaseCount: 10, count: 0, amount: 0, deliveryAmount: 0 }])
     page.goAdd()
     await page.scanGoods('不在单内')
-    expect([overlay.toast, page.hidesPicker, page.searchable]).toEqual(['未查询到商品', false, true])
+    expect([overlay.toast, page.hidesPicker, page.searchable]).toEqual(['未查询到商品：不在单内', false, true])
 
     const save = page.saveOrder('NOAUDIT')
     expect((await answer(GoodsNoCount, true)).title).toBe('采购')

@@ -5,7 +5,7 @@ import { field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { toast, toastSuccess } from '@/platform/overlay'
+import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { designerOf, kindOf } from './kinds'
 
 const PATH = 'app/print'
@@ -63,6 +63,6 @@ export class TemplateList extends DocumentListMixin {
     if (isDone(reply)) {
       toastSuccess('设置成功')
       await this.list.reload()
-    } else if (reply) toast(reply.message || '设置失败')
+    } else if (reply) toastFailure(reply.message || '设置失败')
   }
 }

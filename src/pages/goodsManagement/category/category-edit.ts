@@ -3,7 +3,7 @@ import { type Numeric, toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import type { FormRow, RowOption } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
+import { toastSuccess } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { type FormTab, RecordEdit, type RecordReply } from '@/records/record-edit'
 import { SelectCategory } from '@/select-model'
@@ -89,7 +89,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
   }
 
   protected override async accepted({ message }: ResponseEnvelope): Promise<void> {
-    toast(message || '保存成功', 3000)
+    toastSuccess(message || '保存成功', 3000)
     this.leave()
   }
 }

@@ -21,17 +21,17 @@ test('a code shows its goods; one that nothing has empties the screen, and a ref
   expect(await page.find(BISCUIT)).toBe(true)
   expect(page.goods?.code).toBe(BISCUIT)
   expect(page.list?.rows.length).toBeGreaterThan(10)
-  expect(overlay).toMatchObject({ toast: '操作成功', succeeded: true })
+  expect(overlay).toMatchObject({ toast: '操作成功', tone: 'success' })
 
   for (const path of [LOOKUP, DETAIL]) {
     await desk.order('on', { path, reply: { status: 5000, success: false, message: '无权查看' } })
     expect(await page.find('100001')).toBe(true)
-    expect(overlay).toMatchObject({ toast: '无权查看', succeeded: false })
+    expect(overlay).toMatchObject({ toast: '无权查看', tone: 'failure' })
     expect(page.goods?.code).toBe(BISCUIT)
   }
 
   expect(await page.find('nothing has this')).toBe(true)
-  expect(overlay.toast).toBe('暂无此商品')
+  expect(overlay.toast).toBe('暂无此商品：nothing has this')
   expect([page.goods, page.list]).toEqual([undefined, undefined])
 })
 

@@ -3,7 +3,7 @@ import { $http, isDone, type PagedContent, reading, settled } from '@/common/htt
 import { PagedList, type PageReply } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
-import { toast, toastSuccess } from '@/platform/overlay'
+import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { bestMatch } from '@/rules/best-match'
 import { type GoodsRow, SelectGoods } from '@/select-model'
 import { organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
@@ -55,7 +55,7 @@ export class GoodsDetail extends Behaviour {
     // the next scan has overtaken this one
     if (mine !== this.asked) return true
     if (!isDone(reply)) {
-      if (reply) toast(reply.message || '请求失败')
+      if (reply) toastFailure(reply.message || '请求失败')
       return reply !== undefined
     }
     const rows = reply?.content?.content ?? []
@@ -63,7 +63,7 @@ export class GoodsDetail extends Behaviour {
     if (!row) {
       this.goods = undefined
       this.lists = []
-      toast('暂无此商品')
+      toastFailure(`暂无此商品：${code}`)
       return true
     }
     const shown = await this.show(row.id)
@@ -84,7 +84,7 @@ export class GoodsDetail extends Behaviour {
     if (!reply) return undefined
     const { goods, extendList } = reply.content ?? {}
     if (!isDone(reply) || !goods) {
-      toast((!isDone(reply) && reply.message) || '请求失败')
+      toastFailure((!isDone(reply) && reply.message) || '请求失败')
       return false
     }
     this.goods = goods

@@ -1,6 +1,6 @@
 import { $http, contentOf, reading } from '@/common/http'
 import type { FormRow } from '@/forms/form-row'
-import { moved, toast } from '@/platform/overlay'
+import { moved, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { RecordEdit, type Refusal } from '@/records/record-edit'
 import { checkValiData } from '@/rules/barcodes'
@@ -34,7 +34,7 @@ export abstract class BarcodeEdit<Form extends object> extends RecordEdit<Form> 
     moved()
   }
   async scanGoods(at: number): Promise<void> {
-    const code = await scanCode().catch(() => toast('扫码失败'))
+    const code = await scanCode().catch(() => toastFailure('扫码失败'))
     if (code) this.giveCode(at, code)
   }
   /** Fills a barcode in that nobody has typed. */
@@ -54,7 +54,7 @@ export abstract class BarcodeEdit<Form extends object> extends RecordEdit<Form> 
   /** Tests a barcode once the user has typed it. */
   async codeValiData(at: number): Promise<void> {
     const code = this.codeList[at]
-    if (code && this.settings.goodsCodeValid && !this.checkValiData(code)) toast('条码校验位错误')
+    if (code && this.settings.goodsCodeValid && !this.checkValiData(code)) toastFailure('条码校验位错误')
   }
 
   /** The barcodes that are filled, each with its place in the form. */

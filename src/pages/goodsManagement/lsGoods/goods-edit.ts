@@ -3,7 +3,7 @@ import { money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf } from '@/common/voucher'
 import { ask, open } from '@/platform/dialogs'
-import { masked, toast } from '@/platform/overlay'
+import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { parseJson } from '@/platform/storage'
 import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
@@ -151,14 +151,14 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private async testRecycled(key: string, kind: '编号' | '条码'): Promise<void> {
     const reply = await settled($http.get('goods/goods/getRestoreGoodsByNo', { key }))
     if (!reply || this.left) return
-    if (!isDone(reply)) toast(reply.message, 3000)
+    if (!isDone(reply)) toastFailure(reply.message, 3000)
     else if (reply.content) {
       this.refuseKey(key, kind)
       this.recycled(`当前${kind}在回收站中已存在`)
     }
   }
   protected recycled(message: string): void {
-    toast(message, 3000)
+    toastFailure(message, 3000)
   }
   private refuseKey(key: string, kind: '编号' | '条码'): void {
     if (kind === '编号' && this.form.no === key) this.form.no = ''
@@ -171,7 +171,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private cloudGoods: CloudGoods = {}
 
   async scanCloundGoods(): Promise<void> {
-    const code = await scanCode().catch(() => toast('扫码失败'))
+    const code = await scanCode().catch(() => toastFailure('扫码失败'))
     if (!code) return
     this.searchCloundCode = code
     await this.cloudMethod()
@@ -181,10 +181,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const reply = await reading('加载中', () => $http.get<CloudGoods>('goods/goods/searchGoodsClouds', { keyword }))
     if (!reply || !isDone(reply)) return
     if (!reply.content?.barcode) {
-      toast('未查询到该商品')
+      toastFailure(`未查询到该商品：${keyword}`)
       return
     }
-    toast('查询成功')
+    toastSuccess('查询成功')
     await this.selectCloud(reply.content)
   }
   private async selectCloud(cloud: CloudGoods): Promise<void> {

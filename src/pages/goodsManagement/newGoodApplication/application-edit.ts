@@ -2,7 +2,7 @@ import { fileUrl, type ResponseEnvelope } from '@/common/http'
 import { keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/documents/editor/voucher-protocol'
 import { ask, open } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
+import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { type FormTab, RecordEdit, type RecordReply } from '@/records/record-edit'
 import { checkEAN13 } from '@/rules/barcodes'
@@ -38,7 +38,7 @@ export class ApplicationEdit extends RecordEdit<Application> {
   // ---- what is filled by other means than typing ----
 
   async scanGoods(): Promise<void> {
-    const code = await scanCode().catch(() => toast('扫码失败'))
+    const code = await scanCode().catch(() => toastFailure('扫码失败'))
     if (code) this.set({ code })
   }
 
@@ -87,7 +87,7 @@ export class ApplicationEdit extends RecordEdit<Application> {
   }
 
   protected override async accepted({ message }: ResponseEnvelope): Promise<void> {
-    toast(message || '保存成功', 3000)
+    toastSuccess(message || '保存成功', 3000)
     this.leave()
   }
 }

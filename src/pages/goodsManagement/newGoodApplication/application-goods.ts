@@ -3,7 +3,7 @@ import { toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import type { RecordReply, Refusal } from '@/records/record-edit'
 import { checkDigit, checkEAN13 } from '@/rules/barcodes'
@@ -105,9 +105,9 @@ export class ApplicationGoods extends GoodsEdit {
     if (!code) return
     const reply = await settled($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
     if (!reply || this.codeList[at] !== code) return
-    if (!isDone(reply)) toast(reply.message, 3000)
+    if (!isDone(reply)) toastFailure(reply.message, 3000)
     else if (reply.content) {
-      toast('此条码已绑定对应商品')
+      toastFailure('此条码已绑定对应商品')
       this.setCode(at, '')
     } else if (this.settings.goodsCodeValid) await this.checkCode(at, code)
   }

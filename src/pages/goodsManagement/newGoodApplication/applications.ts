@@ -2,7 +2,7 @@ import { $http, contentOf, isRefused, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import type { ListState } from '@/documents/list/document-list'
-import { toast } from '@/platform/overlay'
+import { toast, toastFailure } from '@/platform/overlay'
 
 /** A goods that somebody asks for. Lists give its choices as records, its form holds their keys. */
 export interface Application {
@@ -48,7 +48,7 @@ export async function loadApplication(listed: Application): Promise<Application 
   const reply = await reading('加载中', () => $http.get<{ formData?: Application }>(address))
   if (isRefused(reply)) return listed
   const application = contentOf(reply)?.formData
-  if (reply && !application) toast('加载失败')
+  if (reply && !application) toastFailure('加载失败')
   return application
 }
 

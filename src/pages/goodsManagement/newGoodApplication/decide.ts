@@ -4,7 +4,7 @@ import type { DocumentRow } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
 import { ask, open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { APPLICATIONS, type Application, isDecided, loadApplication } from './applications'
 import RejectReason from './rejectReason.vue'
 import SupplierAdd from './supplierAdd.vue'
@@ -43,7 +43,8 @@ export async function rejectOrder(page: DocumentListMixin, { id: ids }: Document
     async reject(rejectReason) {
       if (!(await ask('是否确认驳回该新品？', { danger: true }))) return false
       const reply = await sending('加载中', () => $http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }))
-      if (reply) toast(isDone(reply) ? '驳回成功' : reply.message || '驳回失败')
+      if (isDone(reply)) toastSuccess('驳回成功')
+      else if (reply) toastFailure(reply.message || '驳回失败')
       await page.list.reload()
       return isDone(reply)
     },

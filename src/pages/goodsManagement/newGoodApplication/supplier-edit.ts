@@ -1,7 +1,7 @@
 import { $http, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/documents/editor/voucher-protocol'
-import { toast } from '@/platform/overlay'
+import { toastSuccess } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import type { Option } from '@/select-model'
 import { type Application, isDecided, loadApplication } from './applications'
@@ -124,7 +124,7 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
     const [found] = id ? [] : ((await suppliersNamed(name)) ?? [])
     this.unconfirmed = !id && !found
     if (this.unconfirmed) return
-    toast(message)
+    toastSuccess(message)
     this.done(found ? chosen(found) : { supplierId: id, supplierName: name, supplierType: { key, text } })
   }
 

@@ -6,7 +6,7 @@ import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, oneOf, remark } from '@/documents/editor/header-rows'
 import { offerSync } from '@/documents/sync/offer-sync'
 import { ask, open } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
+import { toast, toastFailure } from '@/platform/overlay'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
 import { type Adjusted, former, modes, whole } from './adjusted'
 import { PricePopup, type PriceRow } from './price-popup'
@@ -211,7 +211,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
     const found = this.doubts.map(doubt => ({ doubt, text: told(details, doubt) })).filter(({ text }) => text)
     const low = found.find(({ doubt }) => doubt.barred)
     if (low && this.settingForm.goodsValidPrice === true) {
-      toast(low.text, 3000)
+      toastFailure(low.text, 3000)
       return false
     }
     const message = found.map(({ text }) => text).join('，')

@@ -191,7 +191,7 @@ describe('against purchase orders', () => {
     await pick(true)
     page.goAdd()
     await page.scanGoods('不在单内')
-    expect([overlay.toast, page.inDocument, page.searchable]).toEqual(['未查询到商品', true, true])
+    expect([overlay.toast, page.inDocument, page.searchable]).toEqual(['未查询到商品：不在单内', true, true])
     const [ordered] = page.tableData
     const scan = page.scanGoods(ordered!.code)
     expect((await shown(ControlGood)).props.popup).toMatchObject({ operation: { index: 0 } })

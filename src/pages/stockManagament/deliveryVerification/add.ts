@@ -6,7 +6,7 @@ import { date, type HeaderRow, handler, remark, shownOnly } from '@/documents/ed
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { read, sourceOf, sources } from '@/documents/editor/source-documents'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
-import { toast } from '@/platform/overlay'
+import { toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { orderedTone, sum } from '@/rules/amounts'
 
@@ -90,7 +90,7 @@ export default class PickUp extends DocumentEditMixin {
     const { merchantId } = this.form
     const found = await read<SoldGoods>('report/order/queryOrderByTakeCode', { merchantId, takeCode })
     if (!found?.order || !found.details) {
-      if (found) toast('查询失败')
+      if (found) toastFailure('查询失败')
       return undefined
     }
     const { order, details } = found
@@ -110,7 +110,7 @@ export default class PickUp extends DocumentEditMixin {
   }
 
   private async scanTakeCode(): Promise<void> {
-    const code = await scanCode().catch(() => toast('扫描失败'))
+    const code = await scanCode().catch(() => toastFailure('扫描失败'))
     if (code) await this.find(code)
   }
 

@@ -17,7 +17,7 @@ import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { ask, open } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
+import { toastFailure } from '@/platform/overlay'
 import { ifKnown } from '@/rules/amounts'
 import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
 
@@ -204,7 +204,7 @@ export default class StockAdjust extends DocumentEditMixin {
   }
   protected override async confirmSave({ details }: VoucherSaveBody): Promise<boolean> {
     const at = details.findIndex(line => this.exceeds(line))
-    if (at >= 0) toast(`请检查单据第${at + 1}个商品,调整数量不能大于库存数量!`, 3000)
+    if (at >= 0) toastFailure(`请检查单据第${at + 1}个商品,调整数量不能大于库存数量!`, 3000)
     return at < 0
   }
 

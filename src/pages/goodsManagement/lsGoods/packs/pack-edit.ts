@@ -4,7 +4,7 @@ import { type Enumerated, keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/documents/editor/voucher-protocol'
 import { ask, open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { toast, toastFailure } from '@/platform/overlay'
 import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
 import { SelectGoods } from '@/select-model'
@@ -192,7 +192,7 @@ export class PackageEdit extends PackEdit {
     const query = { goodsId, smallGoodsId: this.smallId }
     const reply = await reading('加载中', () => $http.get<BindReply>('goods/goods/bindGoodsValid', query))
     if (!reply || !isDone(reply)) {
-      if (reply) toast(reply.message, 3000)
+      if (reply) toastFailure(reply.message, 3000)
       return false
     }
     const { code, hasStock, msg, mapList = [] } = reply.content ?? {}
@@ -200,7 +200,7 @@ export class PackageEdit extends PackEdit {
     if (hasStock) {
       return ask('绑定的商品在机构中存在库存，绑定后库存会按照大包装比例调整到小单位库存商，是否确认绑定?')
     }
-    toast(msg, 3000)
+    toastFailure(msg, 3000)
     if (mapList.length > 0) await open(AlertBigError, { mapList })
     return false
   }
@@ -210,7 +210,7 @@ export class PackageEdit extends PackEdit {
     const reply = await reading('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.recordAt(id)))
     const record = contentOf(reply)?.formData
     if (!record) {
-      if (reply) toast(reply.message || '加载失败')
+      if (reply) toastFailure(reply.message || '加载失败')
       return
     }
     const { bigCodes = [], ...goods } = readPack(flattenEnums(record) as Record<string, unknown>)
