@@ -30,6 +30,7 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page 
   await expect(steps.text('请选择供应商')).toBeInViewport()
   await expect(page.getByRole('tab', { name: '基本信息' })).toHaveAttribute('aria-selected', 'true')
   await page.getByText('请选择供应商').filter({ visible: true }).last().click()
+  await expect(steps.sheet('选择供应商').getByRole('button', { name: /G0010/ })).toBeDisabled()
   await steps.sheet('选择供应商').locator('.choice').first().click()
 
   // the app is closed before the save: the list offers what was entered

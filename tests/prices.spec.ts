@@ -97,6 +97,12 @@ test('a goods group is made with its ladder, and a document changes the ladder',
   await page.getByLabel('编号', { exact: true }).fill('JH901')
   await page.getByLabel('集合名称').fill('周末饼干')
   await text('点击选择集合类型').click()
+  await sheet('选择集合类型').getByText('件数阶梯价格').click()
+  // the colour that the sheet begins with can be taken as it is
+  await text('请选择集合颜色').click()
+  await sheet('选择集合颜色').getByRole('button', { name: '确定' }).click()
+  await expect(text('#ff0000')).toBeVisible()
+  await text('件数阶梯价格').click()
   await sheet('选择集合类型').getByText('统一阶梯价格').click()
   for (const [level, count, price] of [
     [1, '5', '9'],

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { userInfo } from '@/common/session'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
+import { storage } from '@/platform/storage'
 import { useDesk } from '@/testing/desk'
 import { MaterialLibrary, MaterialUpload } from './materials'
 
@@ -31,4 +33,13 @@ test('pictures that arrive are filed; one that was lost or refused stays to be s
   const { list } = new MaterialLibrary()
   await list.reload()
   expect(list.rows.slice(0, 3).map(({ name }) => name)).toEqual(['a.png', 'b.png', expect.stringContaining('100g')])
+})
+
+test('the library goes on with the search of this merchant, not with the one of the last', async () => {
+  const library = new MaterialLibrary()
+  library.keyword = '牛奶'
+  await library.list.reload()
+  expect(new MaterialLibrary().keyword).toBe('牛奶')
+  storage.setJson('info', { ...userInfo(), merchantId: '2' })
+  expect(new MaterialLibrary().keyword).toBe('')
 })

@@ -1,5 +1,6 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $http, contentOf, HttpClient, isDone, reading, settled } from '@/common/http'
+import { userInfo } from '@/common/session'
 import { PagedList, requestPage } from '@/lists/paged-list'
 import { open } from '@/platform/dialogs'
 import { failureText } from '@/platform/not-here'
@@ -33,17 +34,22 @@ async function pickGroup(): Promise<Group | undefined> {
   return open(SelectCategory, { categorys: [root], noneSync: true })
 }
 
-/** The search outlives the dialog: who opens it again looks on where he was. */
-const search = { keyword: '', group: ALL }
+/** The search outlives the dialog: who opens it again looks on where he was. Another merchant has other pictures. */
+const searches = new Map<string | undefined, { keyword: string; group: Group }>()
 
 export class MaterialLibrary extends Behaviour {
-  keyword = search.keyword
-  group = search.group
+  keyword = ''
+  group = ALL
   readonly list = new PagedList<SourceMaterial>((page, size) => {
-    Object.assign(search, { keyword: this.keyword, group: this.group })
+    searches.set(userInfo().merchantId, { keyword: this.keyword, group: this.group })
     const query = { 'page.pn': page, 'page.size': size, groupId: this.group.id, keyword: this.keyword }
     return requestPage('system/sourceMaterials/fetchSourceMaterials', query)
   }, 20)
+
+  constructor() {
+    super()
+    Object.assign(this, searches.get(userInfo().merchantId))
+  }
 
   async pickGroup(): Promise<void> {
     this.group = (await pickGroup()) ?? this.group

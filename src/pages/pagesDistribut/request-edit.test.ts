@@ -157,7 +157,7 @@ test("another warehouse's stock is not known before the goods are looked up ther
   expect(stock()).toBe('--')
 })
 
-test('goods that the centre no longer delivers are not found', async () => {
+test('goods that the centre no longer delivers are not found, others also further down', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header })
@@ -165,4 +165,6 @@ test('goods that the centre no longer delivers are not found', async () => {
   const { content } = await $http.get<PagedContent<GoodsLine>>('goods/goods/selectGoods', { state: 'DISABLED' })
   await page.getScanGoods(content?.content?.[0]?.code ?? '')
   expect(overlay.toast).toContain('未查询到商品')
+  const [, lookUp] = await desk.requests('selectGoods')
+  expect(Number(lookUp?.query['page.size'])).toBeGreaterThan(1)
 })

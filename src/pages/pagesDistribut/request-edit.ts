@@ -29,9 +29,6 @@ export abstract class RequestEdit extends DocumentEditMixin {
     bigType: '0',
   }
 
-  protected override lookupScope() {
-    return { ...super.lookupScope(), 'page.size': 1 }
-  }
   override get pickerType() {
     return ''
   }

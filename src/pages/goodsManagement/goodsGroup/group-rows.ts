@@ -32,7 +32,13 @@ const basics: readonly Row[] = [
   { label: '编号', field: 'no', type: 'ipt', must: true, max: 15, enabled: isNew },
   { label: '集合名称', field: 'name', type: 'ipt', must: true, max: 20 },
   { label: '集合类型', field: 'typeText', must: true, enabled: isNew, pick: page => page.pickType() },
-  { label: '集合颜色', field: 'themeColor', type: 'colour', shown: isOfType('COUNT_LADDER', 'AMOUNT_LADDER') },
+  {
+    label: '集合颜色',
+    field: 'themeColor',
+    type: 'colour',
+    hint: '请选择集合颜色',
+    shown: isOfType('COUNT_LADDER', 'AMOUNT_LADDER'),
+  },
   {
     label: '集合状态',
     field: 'stateText',

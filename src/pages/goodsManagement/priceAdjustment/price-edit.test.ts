@@ -123,8 +123,13 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   last.tableData = [goods]
   await last.saveOrder('NOAUDIT')
   await desk.order('task', { polls: 0, on: 'audit' })
+  // which names the organisations in its own way
+  const order = { orgRange: 1, merchants: [{ id: '111', merchantNo: '0001', merchantName: '人民路店' }] }
+  await desk.order('on', { path: 'fetchTaskProcess', reply: { content: { order } }, merge: true })
   await Promise.all([last.saveOrder('AUDIT'), say(true)])
   expect([last.state, (await desk.requests('getSyncDatas')).length]).toEqual(['3', asked])
+  last.form.hasAll = false
+  expect(last.headerRows[0]?.notes?.(last)).toEqual(['1.人民路店（0001）'])
 })
 
 test.each([

@@ -82,7 +82,12 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
   // ---- header ----
 
   protected get chosen(): readonly OrganisationRow[] {
-    return this.form.merchants ?? []
+    const merchants: readonly SavedOrganisation[] = this.form.merchants ?? []
+    return merchants.map(row => ({
+      ...row,
+      no: row.no ?? row.merchantNo,
+      name: row.name ?? row.merchantName ?? '',
+    }))
   }
   /** What the organisations are chosen for. */
   protected get rangeLabel(): string {
@@ -183,19 +188,14 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
       form.effectiveMode = atOnce.value
     }
     form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
-    form.merchants = (form.merchants ?? []).map((row: SavedOrganisation) => ({
-      ...row,
-      no: row.no ?? row.merchantNo,
-      name: row.name ?? row.merchantName,
-    }))
     form.hasAll = Number(form.orgRange) === 2
     if (this.flag) Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
   }
 
   protected override extras() {
-    const { hasAll, merchants } = this.form
-    const orderInfos = this.chosen.map(({ id, no }) => ({ id, no }))
-    return { merchants, orgRange: hasAll ? 2 : 1, ...(orderInfos.length > 0 && { orderInfos }) }
+    const { chosen } = this
+    const orderInfos = chosen.map(({ id, no }) => ({ id, no }))
+    return { merchants: chosen, orgRange: this.form.hasAll ? 2 : 1, ...(orderInfos.length > 0 && { orderInfos }) }
   }
 
   // ---- saving ----
