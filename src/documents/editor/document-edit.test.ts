@@ -7,6 +7,7 @@ import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
 import AuditOrder from '@/forms/AuditOrder.vue'
+import { parseSettings } from '@/forms/reply-fields'
 import OtherIn from '@/pages/stockManagament/otherIn/add'
 import family from '@/pages/stockManagament/otherIn/index'
 import { dialogs } from '@/platform/dialogs'
@@ -14,7 +15,6 @@ import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectWarehouse } from '@/select-model'
 import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
-import { parseSettings } from './voucher-protocol'
 
 const desk = useDesk()
 

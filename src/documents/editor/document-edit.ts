@@ -11,6 +11,7 @@ import {
   type VoucherSettings,
 } from '@/common/voucher'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
+import { withMasterData, withoutGoods } from '@/documents/goods/exception-goods'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { GoodsEntry } from '@/documents/goods/goods-entry'
 import { ASK_TO_LEAVE } from '@/forms/edit'
@@ -355,21 +356,6 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     }
   }
 
-  /** By what a line is found again: mostly a row names the goods; some name the package, or the line itself. */
-  private readonly lineKeys = ['goodsId', 'goodsItemId', 'id'] as const
-  /** The lines that rows of exception goods mean, each with its row. */
-  private hitBy<Row extends { id: string }>(rows: readonly Row[], goods: readonly GoodsLine[]): Map<GoodsLine, Row> {
-    const hit = new Map<GoodsLine, Row>()
-    for (const row of rows) {
-      for (const key of this.lineKeys) {
-        const lines = goods.filter(line => line[key] && String(line[key]) === String(row.id))
-        for (const line of lines) hit.set(line, row)
-        if (lines.length > 0) break
-      }
-    }
-    return hit
-  }
-
   /** Puts all goods of the document through a change. */
   protected changeGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): void {
     this.setLines(change(this.tableData))
@@ -377,15 +363,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Gives every line of a goods its new master data. */
   private application(rows: readonly ExceptionRow[]): void {
-    this.changeGoods(lines => {
-      const current = this.hitBy(rows, lines)
-      return lines.map(line => {
-        const row = current.get(line)
-        if (!row) return line
-        const { no, code, name, goodsSpec, unit } = row
-        return { ...line, no, code, name, goodsSpec, unit }
-      })
-    })
+    this.changeGoods(lines => withMasterData(lines, rows))
     this.edited()
     toastSuccess('应用成功')
   }
@@ -397,12 +375,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     let cleared = lines.length < this.tableData.length
     if (cleared) this.setLines(lines)
     this.changeGoods(lines => {
-      const invalid = this.hitBy(
-        goods.map(id => ({ id })),
-        lines,
-      )
-      cleared ||= invalid.size > 0
-      return lines.filter(line => !invalid.has(line))
+      const left = withoutGoods(lines, goods)
+      cleared ||= left.length < lines.length
+      return left
     })
     this.hasEntry = false
     if (!cleared) return

@@ -1,7 +1,8 @@
 import { $http } from '@/common/http'
 import type { Action, VoucherSaveBody } from '@/common/voucher'
+import { flattenEnums } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
-import { flattenEnums, type SaveReply, type VoucherProtocol } from './voucher-protocol'
+import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
 /**
  * An approved document takes a further step, such as its acceptance: what was entered for it is saved at one address, and

@@ -1,9 +1,9 @@
 import type { DocumentRow, GoodsLine, Place, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import { flattenEnums } from '@/forms/reply-fields'
 import { toastFailure } from '@/platform/overlay'
 import type { Change } from './document-edit'
 import { type SupplierTerms, takeSupplier } from './header-rows'
 import { read, readSupplier, readWarehouse, sourcesText } from './source-documents'
-import { flattenEnums } from './voucher-protocol'
 
 type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | 'centreName' | 'batchOutWay'> &
   Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof Place>

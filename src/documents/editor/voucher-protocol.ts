@@ -15,9 +15,7 @@ import type {
   AuditDecision,
   AuditLogEntry,
   EditorState,
-  Enumerated,
   ExceptionDetails,
-  ExceptionKind,
   GoodsLine,
   TaskProgress,
   VoucherHeader,
@@ -26,11 +24,12 @@ import type {
   VoucherSettings,
 } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
+import { exceptionsIn } from '@/documents/goods/exception-goods'
 import { Edit } from '@/forms/edit'
+import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { parseJson } from '@/platform/storage'
 import { costsOf } from '@/rules/costs'
 import { fingerprint } from './fingerprint'
 
@@ -384,52 +383,4 @@ export abstract class VoucherProtocol extends Edit {
     else this.unconfirmed = true
     return false
   }
-}
-
-/** Turns a header's {key, text} fields into the plain key, with the text beside it. */
-export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
-  const flat: Record<string, unknown> = {}
-  for (const [field, value] of Object.entries(voucher)) {
-    if (value && typeof value === 'object' && 'key' in value) {
-      const { key, text } = value as Partial<Enumerated>
-      flat[field] = key
-      flat[`${field}Text`] = text
-    } else if (!(field in flat)) flat[field] = value
-  }
-  return flat
-}
-
-const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
-
-/** Settings arrive as texts: those that read as numbers or as yes and no become that. */
-export function parseSettings(settings: Record<string, unknown>): VoucherSettings {
-  const read = (value: unknown) => {
-    if (typeof value !== 'string') return value
-    if (value === 'true') return true
-    if (value === 'false') return false
-    if (NUMBER.test(value)) return Number(value)
-    return value.startsWith('[') ? (parseJson(value) ?? value) : value
-  }
-  return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, read(value)]))
-}
-
-const kinds: readonly ExceptionKind[] = [
-  'dels',
-  'logicDels',
-  'ladderGoods',
-  'bigRatios',
-  'bindBig',
-  'unBindBig',
-  'bigChange',
-  'disabledStates',
-  'stopbuyStates',
-  'mDels',
-  'baseInfo',
-  'ladderGroups',
-]
-
-/** The kinds of exception that have goods; nothing when there are none. */
-export function exceptionsIn(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
-  const found = kinds.filter(kind => Array.isArray(details?.[kind]) && (details[kind] as unknown[]).length > 0)
-  return found.length > 0 ? Object.fromEntries(found.map(kind => [kind, details?.[kind]])) : undefined
 }

@@ -1,6 +1,6 @@
 import { fileUrl, type ResponseEnvelope } from '@/common/http'
 import { keyOf } from '@/common/voucher'
-import { flattenEnums } from '@/documents/editor/voucher-protocol'
+import { flattenEnums } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'

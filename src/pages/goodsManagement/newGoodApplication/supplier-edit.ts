@@ -1,6 +1,6 @@
 import { $http, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { keyOf } from '@/common/voucher'
-import { flattenEnums } from '@/documents/editor/voucher-protocol'
+import { flattenEnums } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import type { Option } from '@/select-model'

@@ -1,7 +1,7 @@
 import { $http, contentOf, isDone, type Parameters, type ResponseEnvelope, reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
-import { flattenEnums } from '@/documents/editor/voucher-protocol'
+import { flattenEnums } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'

@@ -1,0 +1,29 @@
+import type { Enumerated, VoucherHeader, VoucherSettings } from '@/common/voucher'
+import { parseJson } from '@/platform/storage'
+
+/** Turns a header's {key, text} fields into the plain key, with the text beside it. */
+export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
+  const flat: Record<string, unknown> = {}
+  for (const [field, value] of Object.entries(voucher)) {
+    if (value && typeof value === 'object' && 'key' in value) {
+      const { key, text } = value as Partial<Enumerated>
+      flat[field] = key
+      flat[`${field}Text`] = text
+    } else if (!(field in flat)) flat[field] = value
+  }
+  return flat
+}
+
+const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
+
+/** Settings arrive as texts: those that read as numbers or as yes and no become that. */
+export function parseSettings(settings: Record<string, unknown>): VoucherSettings {
+  const read = (value: unknown) => {
+    if (typeof value !== 'string') return value
+    if (value === 'true') return true
+    if (value === 'false') return false
+    if (NUMBER.test(value)) return Number(value)
+    return value.startsWith('[') ? (parseJson(value) ?? value) : value
+  }
+  return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, read(value)]))
+}
