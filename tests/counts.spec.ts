@@ -3,7 +3,9 @@ import { expect, signIn, test } from './office'
 
 const BISCUIT = '6901100000027'
 
-test('quick count: scan, number, Enter; a goods met again is counted on in its line', async ({ page }) => {
+test('quick count: scan, number, Enter; a goods met again opens its line, whose count no key replaces unseen', async ({
+  page,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('快速盘点')
@@ -17,6 +19,7 @@ test('quick count: scan, number, Enter; a goods met again is counted on in its l
   await document.enter()
   await document.sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await document.scan(BISCUIT)
+  await document.type('5')
   await document
     .sheet('设定盘点数量')
     .getByRole('button', { name: /^盘点数量 ?12/ })

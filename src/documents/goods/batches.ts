@@ -34,7 +34,7 @@ interface Terms {
  * `placeOf` names, be it the document's own, or one of two.
  */
 export class Batches {
-  /** Whether a line that has one can't go without. */
+  /** Whether lines can't go without one where they have any. A document that needs none says nothing of them either. */
   protected readonly must: boolean = true
 
   constructor(
@@ -66,7 +66,7 @@ export class Batches {
     return { [field]: choice, [`${field}Text`]: batchList.find(({ value }) => value === choice)?.text ?? '' }
   }
   sent(): Partial<VoucherHeader> {
-    if (!this.holder.settingForm.settingBatchOut) return {}
+    if (!this.must || !this.holder.settingForm.settingBatchOut) return {}
     return { ...this.chosen(), [this.terms.way ?? 'batchOutWay']: this.wayOut() }
   }
 

@@ -88,6 +88,9 @@ test('a count leaves the price alone; a chosen batch brings its cost and date', 
   const batch = { id: '7', batchNo: 'PC7', count: 12.5, price: 2.4, productTime: '2026-12-01' }
   await Promise.all([line.choices().at(-1)?.pick?.(), answer(SelectBatch, batch)])
   expect([line.goodMsg, line.hasFixedDate]).toMatchObject([{ price: 2.4, productTime: '2026-12-01' }, true])
+  // a count needs no batch
+  await page.saveOrder('NOAUDIT')
+  expect(page.state).toBe('2')
   page.settingForm.batchOut = false
   expect(line.choices()).toEqual([])
 })
