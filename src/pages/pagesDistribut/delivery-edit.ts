@@ -3,7 +3,7 @@ import { type Parameters, reading } from '@/common/http'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { attachments, emptied, type HeaderRow, handler, text } from '@/documents/editor/header-rows'
+import { attachments, batchOut, emptied, type HeaderRow, handler, text } from '@/documents/editor/header-rows'
 import {
   centre,
   centreWarehouseFields,
@@ -197,7 +197,7 @@ function pickRequests(form: VoucherHeader, { voucherType, word }: Requests) {
 }
 
 /** The rows that a delivery's header begins with, up to its handler. */
-export function parties(word: string, requests: HeaderRow, storeWarehouse: HeaderRow, batches: HeaderRow) {
+export function parties(word: string, requests: HeaderRow, storeWarehouse: HeaderRow) {
   const reset = (what: string) => `切换${what}后会重新初始化单据，是否确认切换？`
   return [
     requests,
@@ -207,7 +207,7 @@ export function parties(word: string, requests: HeaderRow, storeWarehouse: Heade
       ask: reset('配送中心'),
     }),
     centreWarehouse,
-    batches,
+    batchOut,
     organisation(`${word}门店`, { party: storeOf('配送门店'), clears: warehouseFields, ask: reset(`${word}门店`) }),
     storeWarehouse,
     handler({ type: 'DELIVERY' }),

@@ -1,7 +1,7 @@
 import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { batchOut, untilNumbered } from '@/documents/editor/header-rows'
+import { untilNumbered } from '@/documents/editor/header-rows'
 import { warehouse } from '@/documents/editor/place-rows'
 import { readWarehouse } from '@/documents/editor/source-documents'
 import { Batches } from '@/documents/goods/batches'
@@ -26,9 +26,7 @@ export default class DistributionReturn extends DeliveryEdit {
   })
 
   readonly headerRows = [
-    ...untilNumbered(
-      parties('退货', requestRow(requests), warehouse('退货仓库', { clearsLines: 'another' }), batchOut),
-    ),
+    ...untilNumbered(parties('退货', requestRow(requests), warehouse('退货仓库', { clearsLines: 'another' }))),
     ...delivered,
   ]
 

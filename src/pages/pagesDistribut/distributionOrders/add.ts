@@ -1,7 +1,7 @@
 import { amountFormat, countFormat } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { batchOut, untilNumbered } from '@/documents/editor/header-rows'
+import { untilNumbered } from '@/documents/editor/header-rows'
 import { warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
 import { amount, quantity } from '@/documents/goods/line-popup'
@@ -35,7 +35,6 @@ export default class DistributionOrder extends DeliveryEdit {
           clearsLines: 'another',
           ask: '切换要货仓库后会重新初始化单据，是否确认切换？',
         }),
-        batchOut,
       ),
     ),
     ...delivered,
