@@ -51,7 +51,10 @@ test('a store asks for a goods; head office makes its supplier and the goods, an
   await page.goBack()
   await card('海盐桃酥').getByRole('button', { name: '处理' }).click()
   await expect(steps.text('海盐桃酥厂')).toBeVisible()
+  await field('名称').focus()
   await field('规格').fill('310g')
+  await page.getByRole('tab', { name: '其他信息' }).click()
+  await expect(field('快捷码')).toHaveValue('hyts')
 
   // the app is closed before the save: the list offers what was entered
   await expect.poll(() => page.evaluate(() => localStorage.getItem('drafts'))).toContain('海盐桃酥')
