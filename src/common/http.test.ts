@@ -92,9 +92,9 @@ describe('what comes back', () => {
 
   test('a field that is null is as good as missing, however deep it lies', async () => {
     answer('{"status":2000,"error":null,"content":{"no":null,"rows":[{"unit":null,"count":0,"kind":{"text":null}}]}}')
-    const { content } = await $http.get<{ no?: string; rows: object[] }>('x')
-    const { no = 'A1' } = content ?? {}
-    expect([no, { unit: '件', ...content?.rows[0] }]).toEqual(['A1', { unit: '件', count: 0, kind: {} }])
+    const { content } = await $http.get<{ no?: string; rows: { unit?: string }[] }>('x')
+    const { no = 'A1', rows: [{ unit = '件', ...row } = {}] = [] } = content ?? {}
+    expect([no, unit, row]).toEqual(['A1', '件', { count: 0, kind: {} }])
   })
 
   test('the HTTP code is not looked at', async () => {

@@ -35,7 +35,7 @@ function filled(data: Parameters): Parameters {
 
 /** Whether a reply is the server's own word. A gateway on the way to it may answer with a record too: of an `error`. */
 const isEnvelope = <T>(reply: ResponseEnvelope<T> | undefined): reply is ResponseEnvelope<T> =>
-  typeof reply === 'object' && !('error' in reply)
+  typeof reply === 'object' && (reply as { error?: unknown }).error === undefined
 
 function formEncoded(data: Parameters): string {
   const text = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value))

@@ -54,21 +54,20 @@ export const storage = {
 }
 
 /**
- * A record without its fields that are `null`. One that has none stays as it is: documents of ten thousand lines come this
- * way.
+ * Empties the fields that are `null`, however deep they lie. They are emptied where they stand: in documents of ten thousand
+ * lines, copies would take longer than the reading itself.
  */
-function withoutNulls<T>(value: T): T {
+function emptyNulls(value: unknown): void {
+  if (Array.isArray(value)) {
+    for (const row of value) if (typeof row === 'object') emptyNulls(row)
+    return
+  }
   const fields = value as Record<string, unknown>
-  let nulls = false
   for (const key in fields) {
     const field = fields[key]
-    if (field === null) nulls = true
-    else if (typeof field === 'object') fields[key] = withoutNulls(field)
+    if (field === null) fields[key] = undefined
+    else if (typeof field === 'object') emptyNulls(field)
   }
-  if (!nulls || Array.isArray(value)) return value
-  const rest: Record<string, unknown> = {}
-  for (const key in fields) if (fields[key] !== null) rest[key] = fields[key]
-  return rest as T
 }
 
 /**
@@ -78,7 +77,9 @@ function withoutNulls<T>(value: T): T {
 export function parseJson<T>(text: unknown): T | undefined {
   if (typeof text !== 'string' || text === '') return undefined
   try {
-    return withoutNulls(JSON.parse(text) as T) ?? undefined
+    const value = JSON.parse(text)
+    emptyNulls(value)
+    return value ?? undefined
   } catch {
     return undefined
   }

@@ -114,7 +114,9 @@ const sound: Record<string, (value: unknown) => boolean> = {
 
 /** A stored record; what it lacks, or holds in a form that can't be printed, is as usual. */
 function completed<T extends object>(usual: T, stored: unknown): T {
-  const fields = Object.entries(Object(stored)).filter(([key, value]) => sound[key]?.(value) ?? true)
+  const fields = Object.entries(Object(stored)).filter(
+    ([key, value]) => value !== undefined && (sound[key]?.(value) ?? true),
+  )
   return { ...usual, ...Object.fromEntries(fields) }
 }
 

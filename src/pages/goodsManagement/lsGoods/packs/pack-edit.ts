@@ -59,10 +59,10 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
 
   protected take({ formData, settings }: RecordReply<BigPackGoods>): void {
     this.settings = readSettings(settings)
-    const hasSale = this.settings.bigGoodsSale
     const { name } = this.small
     const begun = this.isNew ? { name, ladderPriceContent: {}, ...this.fresh() } : formData
-    this.form = flattenEnums({ hasSale, ...begun }) as unknown as BigPackGoods
+    const hasSale = begun?.hasSale ?? this.settings.bigGoodsSale
+    this.form = flattenEnums({ ...begun, hasSale }) as unknown as BigPackGoods
     this.codeList = formData?.bigCodes?.map(({ code }) => code) ?? ['']
   }
   /** What a new one begins with besides the small goods' name. */
