@@ -492,3 +492,68 @@ test('pictures are kept with their sizes, and nothing else passes for one', asyn
   const found = await client.get('system/sourceMaterials/fetchSourceMaterials', { groupId: '11', 'page.size': 1 })
   expect(found.content.content).toEqual([{ name: '饼干.png', path, groupId: '11', size: 2_048 }])
 })
+
+test('stores supply each other: one sends a request’s goods once, and what came otherwise is looked at again', async () => {
+  const [apply, delivery] = ['SL_BRANCH_TRANSFER_APPLY', 'SL_BRANCH_TRANSFER_DELIVERY']
+  const stores = { merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1123' }
+  const make = async (type: string, voucher: Json, details: Json[] = lines) =>
+    (await client.postJson('voucher/vouchers/create', { voucher, details, voucherType: type })).content.voucher as Json
+  const audit = (type: string, { id }: Json) =>
+    client.post(`voucher/vouchers/${id}/audit`, { voucherType: type, status: 1 })
+  const listed = async (type: string, { no }: Json, query: Json) =>
+    (await client.get('voucher/vouchers', { voucherType: type, no, ...query })).content.content as Json[]
+
+  const wish = await make(apply, stores)
+  expect(await listed(apply, wish, { type: 'APPLY', hasNoDelivery: true })).toEqual([])
+  await audit(apply, wish)
+  expect(await listed(apply, wish, { type: 'APPLY', hasNoDelivery: true })).toMatchObject([
+    { deliveryState: { key: 'NO', text: '未配送' }, outHasBatch: true, hasBatch: true, locationManage: 0 },
+  ])
+  expect(await listed(apply, wish, { type: 'DELIVERY' })).toEqual([])
+  expect(await listed(apply, wish, { outWarehouseId: '1122' })).toEqual([])
+
+  const first = await make(delivery, { ...stores, applyVoucherId: wish.id, confirmState: 'NO' })
+  const second = await make(delivery, { ...stores, applyVoucherId: wish.id, confirmState: 'NO' })
+  await client.ask('DELETE', `voucher/vouchers/${second.id}?voucherType=${delivery}`)
+  expect(await listed(apply, wish, {})).toMatchObject([{ deliverVoucherId: '' }])
+  const late = await make(delivery, { ...stores, applyVoucherId: wish.id, confirmState: 'NO' })
+  expect((await audit(delivery, first)).success).toBe(true)
+  expect((await audit(delivery, late)).message).toBe(`调拨申请单【${wish.no}】已配送`)
+  expect(await listed(apply, wish, {})).toMatchObject([{ deliverVoucherNo: first.no, hasNoDelivery: false }])
+
+  const step = async (name: string) => {
+    const { content, message } = await client.post(`voucher/vouchers/${first.id}/${name}`, { voucherType: delivery })
+    return content?.voucher.confirmState.key ?? message
+  }
+  const came = lines.map(line => ({ ...line, confirmCount: 1 }))
+  await client.postJson('voucher/vouchers/confirmSave', { voucher: first, details: came, voucherType: delivery })
+  expect([await step('reAudit'), await step('confirm'), await step('confirm')]).toEqual([
+    '调拨单不在复审中',
+    'RECHECK',
+    '调拨单已验收',
+  ])
+  expect(await step('reAudit')).toBe('FINISH')
+})
+
+test('what lies in another store’s warehouse is told apart, and look-ups honour what they are asked for', async () => {
+  const { code, goodsItemId: goodsId } = goods[0]!
+  const found = async (query: Json) => (await client.get('goods/goods/selectGoods', query)).content.content[0] as Json
+  const sides = { code, type: 'SL_BRANCH_TRANSFER_APPLY', warehouseId: '1113', outWarehouseId: '1123' }
+  const row = await found({ ...sides, returnStock: true })
+  expect(row.outStockCount).not.toBe(row.stockCount)
+  expect(await found(sides)).not.toHaveProperty('stockCount')
+  expect(await found({ keyword: code, customerId: '5001' })).toMatchObject({ price: row.purchasePrice * 1.15 })
+
+  const batches = async (merchantId: string, warehouseId: string) =>
+    (await client.get('stock/stockBatchs/getGoodsStockBatchs', { goodsId, merchantId, warehouseId })).content as Json[]
+  const [own, other] = [await batches('111', '1113'), await batches('112', '1123')]
+  expect(own[0]!.batchNo).not.toBe(other[0]!.batchNo)
+  expect(own[0]!.price).not.toBe(other[0]!.price)
+  expect(await batches('111', '1123')).toEqual([])
+})
+
+test('a desk can answer with nulls, and call a success 200', async () => {
+  await client.order('replies', { nulls: true, status: 200 })
+  const { status, success, content } = await client.get('voucher/vouchers/create', { voucherType })
+  expect([status, success, content.voucher.no, content.details]).toEqual([200, true, null, null])
+})

@@ -59,13 +59,16 @@ export class Documents implements Books {
     return stored
   }
 
-  /** Tells the documents from which this one is made what has become of them. */
+  /** Tells the documents from which this one is made what becomes of them, or that it is gone. */
   #tellSources({ type, voucher }: Stored, event: 'saved' | 'approved' | 'dropped'): void {
     for (const id of idsIn(voucher[this.types[type]?.madeFrom ?? ''])) {
       const source = this.find(id, undefined)
-      const taken = this.types[source.type]?.taken
-      const said = taken?.[event === 'approved' ? event : 'saved']?.(voucher) ?? {}
-      for (const [field, value] of Object.entries(said)) source.voucher[field] = event === 'dropped' ? '' : value
+      const { saved, approved } = this.types[source.type]?.taken ?? {}
+      const said = { ...saved?.(voucher), ...(event === 'approved' && approved?.(voucher)) }
+      for (const [field, value] of Object.entries(said)) {
+        if (event !== 'dropped') source.voucher[field] = value
+        else if (source.voucher[field] === value) source.voucher[field] = ''
+      }
     }
   }
 
