@@ -62,7 +62,8 @@ export class Documents implements Books {
   /** Tells the documents from which this one is made what becomes of them, or that it is gone. */
   #tellSources({ type, voucher }: Stored, event: 'saved' | 'approved' | 'dropped'): void {
     for (const id of idsIn(voucher[this.types[type]?.madeFrom ?? ''])) {
-      const source = this.find(id, undefined)
+      const source = this.#byId.get(id)
+      if (!source) continue
       const { saved, approved } = this.types[source.type]?.taken ?? {}
       const said = { ...saved?.(voucher), ...(event === 'approved' && approved?.(voucher)) }
       for (const [field, value] of Object.entries(said)) {
