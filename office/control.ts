@@ -18,8 +18,7 @@
  *                  ids; a line needs no more than {goodsItemId, count}. `lines`: that many made-up lines instead.
  * POST settings    {voucherType, settings}: lays these over the settings of a document type, or of the goods' records
  *                  with the type "goods": texts of JSON there, such as {goodsNo: '{"auto":1,"len":8}'}.
- * POST replies     {status?, nulls?}: how this desk answers from now on: what a success is called (200), and whether
- *                  every empty text and list of a reply's content comes as null.
+ * POST success     {status}: what this desk calls a success from now on, such as 200.
  * POST expire      ends every session: each token answers 4010 from now on.
  * POST reset       begins the desk anew.
  * GET  log         the requests so far: [{method, path, query, body, headers}].
@@ -48,8 +47,8 @@ export function control({ method, path, params }: Call, desk: Desk): unknown {
       desk.documents.settings.set(voucherType, { ...desk.documents.settings.get(voucherType), ...settings })
       return null
     }
-    case 'POST replies':
-      desk.replies = params as Desk['replies']
+    case 'POST success':
+      desk.success = Number(params.status)
       return null
     case 'POST expire':
       desk.tokens.clear()

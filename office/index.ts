@@ -21,7 +21,6 @@ import {
   sendJson,
   succeeded,
   Told,
-  withNulls,
 } from './protocol/http.ts'
 import { openShelf } from './protocol/kept.ts'
 
@@ -71,9 +70,8 @@ function answer(call: Call, desk: Desk) {
   try {
     const content = route.handler({ call, desk, user: user ?? nobody }, ...route.parts)
     if (content instanceof FileReply) return content
-    const { nulls, status } = desk.replies
     const told = content instanceof Told ? content : new Told('操作成功', content)
-    return succeeded(nulls ? withNulls(told.content) : told.content, told.message, status ?? told.status)
+    return succeeded(told.content, told.message, desk.success ?? told.status)
   } catch (error) {
     if (error instanceof Refusal) return failed(error.status, error.message)
     console.error(error)

@@ -515,7 +515,7 @@ test('stores supply each other: one sends a request’s goods once, and what cam
   const first = await make(delivery, { ...stores, applyVoucherId: wish.id, confirmState: 'NO' })
   const second = await make(delivery, { ...stores, applyVoucherId: wish.id, confirmState: 'NO' })
   await client.ask('DELETE', `voucher/vouchers/${second.id}?voucherType=${delivery}`)
-  expect(await listed(apply, wish, {})).toMatchObject([{ deliverVoucherId: '' }])
+  expect(await listed(apply, wish, {})).toMatchObject([{ deliverVoucherId: null }])
   const late = await make(delivery, { ...stores, applyVoucherId: wish.id, confirmState: 'NO' })
   expect((await audit(delivery, first)).success).toBe(true)
   expect((await audit(delivery, late)).message).toBe(`调拨申请单【${wish.no}】已配送`)
@@ -552,8 +552,8 @@ test('what lies in another store’s warehouse is told apart, and look-ups honou
   expect(await batches('111', '1123')).toEqual([])
 })
 
-test('a desk can answer with nulls, and call a success 200', async () => {
-  await client.order('replies', { nulls: true, status: 200 })
-  const { status, success, content } = await client.get('voucher/vouchers/create', { voucherType })
-  expect([status, success, content.voucher.no, content.details]).toEqual([200, true, null, null])
+test('a desk can call a success 200', async () => {
+  await client.order('success', { status: 200 })
+  expect(await client.get('voucher/vouchers/create', { voucherType })).toMatchObject({ status: 200, success: true })
+  expect((await client.get('voucher/vouchers/1/update')).status).toBe(5000)
 })

@@ -44,8 +44,8 @@ export class Desk {
   readonly tasks = new Map<string, Task>()
   readonly answers: OrderedAnswer[] = []
   readonly log: Row[] = []
-  /** How every reply differs from the usual; see ../control.ts. */
-  replies: { status?: number; nulls?: boolean } = {}
+  /** What every reply calls a success, where a test has ordered it. */
+  success: number | undefined
   orderedTasks: OrderedTask[] = []
   orderedExceptions: Record<string, number> | undefined
   authCode = 620_517_380_042

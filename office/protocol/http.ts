@@ -62,14 +62,6 @@ export const succeeded = (content: unknown, message = '操作成功', status = 2
   content,
 })
 
-/** A reply's content in which whatever is empty has become null. */
-export const withNulls = (content: unknown): unknown =>
-  JSON.parse(
-    JSON.stringify(content ?? null, (_, value) =>
-      value === '' || (Array.isArray(value) && value.length === 0) ? null : value,
-    ),
-  )
-
 export const failed = (status: number, message: string): Envelope => ({
   status,
   success: false,
