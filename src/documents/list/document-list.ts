@@ -1,15 +1,6 @@
 import type { Component } from 'vue'
 import { Behaviour } from '@/common/behaviour'
-import {
-  $http,
-  contentOf,
-  isDone,
-  isRefused,
-  type Parameters,
-  type ResponseEnvelope,
-  sending,
-  settled,
-} from '@/common/http'
+import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, sending, settled } from '@/common/http'
 import { amountFormat, countFormat, toNumber } from '@/common/number-format'
 import { hasPermission, type PriceKind } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
@@ -192,8 +183,8 @@ export class DocumentListMixin extends Behaviour {
     void this.list.reload()
     const { options, voucherType, optionUrl = 'voucher/vouchers/optionData' } = this.kind
     if (!options) return
-    const content = contentOf(await settled($http.get<object>(optionUrl, { voucherType })))
-    const offered = content && this.optionsIn(content)
+    const reply = await settled($http.get<object>(optionUrl, { voucherType }))
+    const offered = reply?.content && (isDone(reply) || isDone(reply, 200)) && this.optionsIn(reply.content)
     if (offered)
       for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(offered[name] ?? []))
   }
@@ -268,9 +259,9 @@ export class DocumentListMixin extends Behaviour {
     return this.screen.path.replace(/[^/]*$/, path)
   }
 
-  /** Opens another screen of the function for a row. */
-  openBeside(path: string, id: string): void {
-    void push(`${this.beside(path)}?id=${encodeURIComponent(id)}`)
+  /** Opens another screen of the function for a row, or its editor in another way: `{ confirm: 'true' }`. */
+  openBeside(path: string, id: string, more: Readonly<Record<string, string>> = {}): void {
+    void push(`${this.beside(path)}?${new URLSearchParams({ id, ...more })}`)
   }
 
   private openEditor(query: string, editor = this.editor): void {

@@ -1,0 +1,45 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test } from 'vitest'
+import { type App, createApp, h, nextTick, ref } from 'vue'
+import ScanField from './ScanField.vue'
+
+let app: App
+afterEach(() => app.unmount())
+
+test('a search field keeps its text, to be replaced by the next code or emptied', async () => {
+  const text = ref('')
+  const listens = ref(true)
+  const codes: string[] = []
+  app = createApp(() =>
+    h(ScanField, {
+      ...{ label: '简码', keeps: true, listens: listens.value, modelValue: text.value },
+      'onUpdate:modelValue': value => (text.value = value),
+      onConfirm: code => codes.push(code),
+    }),
+  )
+  const root = document.body.appendChild(document.createElement('div'))
+  app.mount(root)
+  const field = () => root.querySelector('textarea')!
+  const settle = async () => {
+    for (let i = 0; i < 3; i++) await nextTick()
+  }
+  await settle()
+
+  field().dispatchEvent(new Event('pointerdown'))
+  expect([document.activeElement, field().inputMode]).toEqual([field(), 'text'])
+  field().value = 'bg'
+  field().dispatchEvent(new Event('input'))
+  field().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+  await settle()
+  expect([codes, text.value, field().inputMode]).toEqual([['bg'], 'bg', 'none'])
+
+  // after a sheet over the list, a scanned code still takes the place of the text
+  listens.value = false
+  await settle()
+  expect(root.textContent).toContain('bg')
+  listens.value = true
+  await settle()
+  expect([field().value, field().selectionStart, field().selectionEnd]).toEqual(['bg', 0, 2])
+  root.querySelector('button')!.click()
+  expect(text.value).toBe('')
+})
