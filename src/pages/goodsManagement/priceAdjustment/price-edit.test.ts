@@ -194,7 +194,9 @@ test('one document for several kinds of price shows and warns of those that were
     range => range.popup.length > 0 && range.card.some(([, price]) => !typed(range).includes(price)),
   )
   expect(untyped).toEqual([])
-  await typeInto(popup, 'price', '0', 'enter')
+  popup.focusFirst()
+  await press(popup, '0')
+  await popup.changeValue('enter')
   await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
   // other kinds keep what belongs to them
   await choose('调整会员价')

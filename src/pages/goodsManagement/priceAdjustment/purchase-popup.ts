@@ -40,6 +40,13 @@ export class PurchasePopup extends PricePopup {
   /** The price that the line came with, or that its supplier brought: it may be any. */
   private given = this.goodMsg.purchasePrice
 
+  /** Where the document leaves costs alone, the first key is meant for a price that it does change. */
+  override focusFirst(): void {
+    const changed = this.figures.find(({ key, typed }) => typed && key !== 'purchasePrice')
+    if (changed && !this.page.form.havePurchasePrice) this.bindFocus(changed)
+    else super.focusFirst()
+  }
+
   protected override refusal(): string | undefined {
     const typed = toNumber(this.goodMsg.purchasePrice) !== toNumber(this.given)
     const rise = typed ? exceeded(this.goodMsg, this.settings) : undefined
