@@ -31,14 +31,17 @@ test('a code that no field takes is told, and presses no button; what a person t
 test('a barcode that is scanned into a field for a number leaves it as it was', () => {
   const price = document.body.appendChild(document.createElement('input'))
   price.inputMode = 'decimal'
-  /** What the field's owner reads after each key. */
+  /** The field's owner reads it after each key, and leaves two decimals. */
   const read: string[] = []
-  price.addEventListener('input', () => read.push(price.value))
+  price.addEventListener('input', () => {
+    price.value = price.value.replace(/(\.\d\d).*/, '$1')
+    read.push(price.value)
+  })
   const key = (text: string, pause: number) => {
     now += pause
     const [start, end] = [price.selectionStart ?? 0, price.selectionEnd ?? 0]
     const event = (name: string) =>
-      Object.defineProperty(new Event(name, { bubbles: true }), 'timeStamp', { value: now })
+      Object.defineProperties(new Event(name, { bubbles: true }), { timeStamp: { value: now }, data: { value: text } })
     price.dispatchEvent(event('beforeinput'))
     price.value = price.value.slice(0, start) + text + price.value.slice(end)
     price.setSelectionRange(start + text.length, start + text.length)
@@ -53,5 +56,5 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
   expect([price.value, overlay.toast]).toEqual(['6.5', '未录入69011000'])
   now += 400
   for (const digit of '12.33333333') key(digit, 100)
-  expect(price.value).toBe('12.33333333')
+  expect(price.value).toBe('12.33')
 })

@@ -35,30 +35,28 @@ export function watchStrayScans(): void {
 
 /** A field for a number keeps what it held: a barcode that is scanned while it has the focus is no price. */
 function keepNumbers(): void {
-  /** What comes into a field without a pause: `from` where on, before how much of what it `held`. */
-  let run = { field: undefined as EventTarget | null | undefined, held: '', from: 0, rest: 0, code: '', last: 0 }
+  /** What was typed into a field without a pause, and what that held before. */
+  let run = { field: undefined as EventTarget | null | undefined, held: '', code: '', last: 0 }
+  /** An input method tells the whole word that it is composing each time. */
+  let word = ''
   const isNumber = (target: EventTarget | null): target is HTMLInputElement =>
     target instanceof HTMLInputElement && target.matches('[inputmode=decimal], [inputmode=numeric]')
 
-  const comes = ({ target, timeStamp: last }: Event) => {
+  const comes = ({ target, timeStamp: last, data, isComposing }: InputEvent) => {
     if (!isNumber(target)) return
-    if (target === run.field && last - run.last <= NEXT_KEY) run.last = last
-    else {
-      const { value: held, selectionStart, selectionEnd } = target
-      const rest = held.length - (selectionEnd ?? held.length)
-      run = { field: target, held, from: selectionStart ?? held.length, rest, code: '', last }
-    }
+    const text = data ?? ' '
+    const typed = isComposing && text.startsWith(word) ? text.slice(word.length) : text
+    word = isComposing ? text : ''
+    const goesOn = target === run.field && last - run.last <= NEXT_KEY
+    run = goesOn ? { ...run, code: run.code + typed, last } : { field: target, held: target.value, code: typed, last }
   }
   // before the field's owner reads it
   const came = ({ target }: Event) => {
     if (!isNumber(target) || target !== run.field) return
-    const { value } = target
-    const code = run.code ? run.code + value : value.slice(run.from, value.length - run.rest)
-    if (code.length < SHORTEST_BARCODE || /\D/.test(code)) return
-    run.code = code
+    if (run.code.length < SHORTEST_BARCODE || /\D/.test(run.code)) return
     target.value = run.held
     target.select()
-    toastFailure(`未录入${code}`, 3000)
+    toastFailure(`未录入${run.code}`, 3000)
   }
   addEventListener('beforeinput', comes, true)
   addEventListener('input', came, true)
