@@ -79,8 +79,8 @@ export default defineConfig({
           groups: [
             // what the first screen needs is one file, however many other screens share parts of it
             { name: 'app', tags: ['$initial'], priority: 3 },
-            // a slow link feels each file: what all lists share is one, and what all editors share another
-            { name: 'list', test: /src\/(lists|select-model|documents\/list)\//, priority: 2 },
+            // a slow link feels each file: what all lists and forms share is one, and what all documents' editors share another
+            { name: 'list', test: /src\/(lists|forms|select-model|documents\/list)\//, priority: 2 },
             { name: 'editor', test: /src\/documents\/(editor|goods|audit)\//, priority: 1 },
           ],
         },

@@ -6,7 +6,8 @@ import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
 /**
  * An approved document takes a further step, such as its acceptance: what was entered for it is saved at one address, and
- * the step itself is finished at another, which sends no lines.
+ * the step itself is finished at another, which sends no lines. Where the answer to the save names no document, `isNamed`
+ * says so.
  */
 export function sendStep(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
