@@ -172,6 +172,9 @@ const kinds = catalogue
     }
   })
 
+/** Everybody writes the unit of weighed goods in his own way. */
+const weights = ['kg', 'KG', '斤', '千克']
+
 /** The n-th goods: a name of a kind in one of its sizes. */
 function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
   const weighed = kind.unit === 'kg'
@@ -191,7 +194,7 @@ function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
     img: pictures[kind.categories[0]!] ?? '',
     goodsSpec: spec,
     spec,
-    unit: kind.unit,
+    unit: weighed ? weights[kind.names.indexOf(name) % weights.length]! : kind.unit,
     ratio: 1,
     boxedNum: weighed ? 1 : PER_BOX,
     bigType: '0',
