@@ -194,8 +194,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const { goodsName: name, spec: goodsSpec, image: img, minSalesUnit: unit, price, brand } = cloud
     // where the cloud knows nothing, what the user has typed stays, unless that was for another goods
     const known = Object.entries({ name, goodsSpec, img, unit, price, brand }).filter(([, value]) => value || another)
-    this.set(Object.fromEntries(known.map(([field, value]) => [field, value ?? ''])))
-    for (const [field] of known) this.given.add(field)
+    for (const [field, value] of known) {
+      this.set({ [field]: value ?? '' })
+      this.given.add(field)
+    }
     await this.changePy()
   }
   /** Gives the cloud what it lacks of a goods that was made from it. */
@@ -221,6 +223,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   async changePy(): Promise<void> {
     const { name = '' } = this.form
     this.unspelt = true
+    // a short code that the user types from now on stays
+    this.given.delete('name')
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
     if (!pinyin || this.form.name !== name) return
     const sounds = (pattern: 'pinyin' | 'first') =>
