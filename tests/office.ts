@@ -19,13 +19,13 @@ export const test = base.extend<{ office: (order: string, body?: object) => Prom
 
 export { expect }
 
-/** Signs in as a user of the merchant 800001, from the app's start to its menu. */
-export async function signIn(page: Page, username = 'lin'): Promise<void> {
-  await page.goto('/')
+/** Signs in as a user of the merchant 800001, from the app's start to its menu or to the screen that its address names. */
+export async function signIn(page: Page, username = 'lin', address = ''): Promise<void> {
+  await page.goto(`/${address}`)
   await page.getByLabel('商户编号').fill('800001')
   await page.getByLabel('请输入用户账号').fill(username)
   await page.getByLabel('请输入用户密码').fill('123456')
   await page.getByLabel('已阅读并同意').check()
   await page.getByRole('button', { name: '登录', exact: true }).click()
-  await expect(page.getByText('常用功能')).toBeVisible()
+  if (!address) await expect(page.getByText('常用功能')).toBeVisible()
 }

@@ -80,8 +80,7 @@ test('what stands in no menu is opened by the address, once', async ({ page }) =
     await submit(page).click()
   }
   const title = page.getByRole('heading', { level: 1, name: '库存调整单列表' })
-  await page.goto('/#/pages/stockManagament/stockAdjust/index')
-  await signInHere()
+  await signIn(page, 'lin', '#/pages/stockManagament/stockAdjust/index')
   await expect(title).toBeVisible()
   expect(new URL(page.url()).hash).toBe('')
   await page.goBack()

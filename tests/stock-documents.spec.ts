@@ -155,13 +155,9 @@ test('breakage: batches by free choice, each goods on its location; the prices a
 })
 
 test('stock adjustment: a function without a menu entry, opened by its address', async ({ page }) => {
-  await page.addInitScript(() => {
-    const item = { title: '库存调整', icon: '', url: '/pages/stockManagament/stockAdjust/index', permission: '' }
-    localStorage.setItem('lsHideList', JSON.stringify([{ parentId: 0, menuIndex: 0, item }]))
-  })
-  await signIn(page)
+  await signIn(page, 'lin', '#/pages/stockManagament/stockAdjust/index')
   const document = new DocumentSteps(page)
-  await document.create('库存调整')
+  await document.button('新建单据').click()
   await document.pick('调整仓库', '选择仓库', '门店仓')
   await document.pick('调整类型', '选择调整类型', '盘亏出库')
   await document.pick('经手人', '选择经手人', '陈文静')
