@@ -89,7 +89,6 @@ export const markup = ofCost('markup', '加价率')
 /** The popup in which a goods gets its new prices. */
 export class PricePopup extends LinePopup<PriceOwner> {
   override readonly title = this.page.popupTitle
-  override readonly emptyIsNone = false
 
   get settings(): VoucherSettings {
     return this.page.settingForm
