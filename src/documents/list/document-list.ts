@@ -126,7 +126,10 @@ export interface ListKind extends Family {
   /** What the search panel starts with, and holds again after a reset. */
   values?: SearchValues
 
-  /** Lists that the search fields and cards choose from, by their names in the reply of `optionUrl`. */
+  /**
+   * Lists that the search fields and cards choose from, by their names in the reply of `optionUrl`: `shallowReactive`, so
+   * that cards which were there first show them too.
+   */
   options?: Readonly<Record<string, Option[]>>
   optionUrl?: string
 
