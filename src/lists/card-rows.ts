@@ -16,6 +16,8 @@ export interface CardRow {
   /** `kind` is that of the documents' prices. */
   text?: (row: DocumentRow, kind: PriceKind | null) => unknown
   words?: (row: DocumentRow) => readonly (Word | undefined)[]
+  /** It tells how the document stands: a document's own card says it beside the number, where the eye looks first. */
+  state?: boolean
   /** The figures that the eye looks for first. */
   strong?: boolean
   /** Two such lines share one. */
@@ -29,17 +31,19 @@ export const field = (label: string, key: string): CardRow => ({ label, text: ro
 
 export const supplier = field('供应商', 'supplierName')
 
+const within = (name: unknown, part: unknown) => (part ? `${name ?? ''}（${part}）` : name)
+
 /** The document's organisation with its warehouse. */
 export const place = (label: string): CardRow => ({
   label,
-  text: row => `${row.merchantName ?? ''}（${row.warehouseName ?? ''}）`,
+  text: row => within(row.merchantName, row.warehouseName),
   whole: true,
 })
 
 /** The centre that delivers, or takes back, with its warehouse. */
 export const centrePlace: CardRow = {
   label: '配送中心',
-  text: row => `${row.centreName ?? ''}（${row.centreWarehouseName ?? ''}）`,
+  text: row => within(row.centreName, row.centreWarehouseName),
 }
 
 export const day = (label: string, key = 'orderTime'): CardRow => ({
@@ -67,7 +71,7 @@ export const times: CardRow = {
 
 const person = (label: string, who: 'operator' | 'check'): CardRow => ({
   label,
-  text: row => `${row[`${who}Name`] ?? ''}(${row[`${who}Time`] ?? ''})`,
+  text: row => [row[`${who}Name`], row[`${who}Time`] && `(${row[`${who}Time`]})`].filter(Boolean).join(''),
 })
 export const madeBy = person('制单', 'operator')
 export const checkedBy = person('审核', 'check')
@@ -99,6 +103,7 @@ export const paid = (row: DocumentRow) => settlement[keyOf(row.paymentSettleStat
  */
 export const acceptance = (expiredTone: Tone): CardRow => ({
   label: '验收状态',
+  state: true,
   shown: row => keyOf(row.state) === 'AUDIT',
   words({ useState, validityTime }) {
     if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]

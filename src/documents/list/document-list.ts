@@ -1,7 +1,7 @@
 import type { Component } from 'vue'
 import { Behaviour } from '@/common/behaviour'
 import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, sending, settled } from '@/common/http'
-import { amountFormat, countFormat, toNumber } from '@/common/number-format'
+import { amountFormat, countFormat, HIDDEN, toNumber } from '@/common/number-format'
 import { hasPermission, type PriceKind } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
 import { type DocumentRow, keyOf } from '@/common/voucher'
@@ -50,13 +50,23 @@ export interface RowButton {
   /** The permission's action: "details", "update" …; empty when everybody may. */
   code: string
   danger?: boolean
+  /**
+   * What the row waits for stands out among its buttons. Where none is said to lead, the first does that isn't said not to
+   * and deletes nothing.
+   */
+  leads?: boolean
   shown?: (row: DocumentRow) => boolean
   run: (page: DocumentListMixin, row: DocumentRow) => unknown
 }
 
 const unaudited = (row: DocumentRow) => keyOf(row.state) === 'NOAUDIT'
 
-export const viewButton: RowButton = { text: '查看', code: 'details', run: (page, row) => page.showMsg(row.id) }
+export const viewButton: RowButton = {
+  text: '查看',
+  code: 'details',
+  leads: false,
+  run: (page, row) => page.showMsg(row.id),
+}
 export const editButton: RowButton = {
   text: '编辑',
   code: 'update',
@@ -245,13 +255,18 @@ export class DocumentListMixin extends Behaviour {
   }
 
   get totals(): { label: string; text: string }[] {
-    const { rows, sums, total: all } = this.list
+    const { rows, sums, total: all, status } = this.list
+    // what is summed up over the rows that are there grows with those to come
+    const more = rows.length > 0 && status !== 'nomore' ? '+' : ''
     const { totals = [countTotal(), amountTotal()], priceKind, counter = '单据条数', countsAll } = this.kind
     const value = ({ key, of }: Total) =>
       sums && !of ? sums[key] : sum(rows, row => toNumber(of ? of(row) : row[key]))
     return [
-      ...(counter ? [{ label: counter, text: String(countsAll ? all : rows.length) }] : []),
-      ...totals.map(total => ({ label: total.label, text: total.show(value(total), priceKind) })),
+      ...(counter ? [{ label: counter, text: countsAll ? String(all) : `${rows.length}${more}` }] : []),
+      ...totals.map(total => {
+        const text = total.show(value(total), priceKind)
+        return { label: total.label, text: (sums && !total.of) || text === HIDDEN ? text : text + more }
+      }),
     ]
   }
 

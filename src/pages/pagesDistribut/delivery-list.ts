@@ -1,5 +1,5 @@
 import { audited, noAudit, voided } from '@/documents/list/document-list'
-import { words } from '@/lists/card-rows'
+import { type CardRow, words } from '@/lists/card-rows'
 import { deliveryFields, optionField } from '@/select-model/search-fields'
 
 /** What deliveries and returns are searched by; "要货" or "退货" names the store's part. */
@@ -9,19 +9,22 @@ export const searchedDeliveries = (word: string) => [
 ]
 
 /** How far a delivery has been checked against the centre's statement, and paid; and what the store has said of it. */
-export const reconciled = words(
-  '对账状态',
-  'statementState',
-  {
-    NORMAL: { text: '未对账', tone: 'faint' },
-    NO: { text: '无需对账', tone: 'faint' },
-    SETTLED_PARTIAL: { text: '部分对账', tone: 'danger' },
-    SETTLED: { text: '全部对账', tone: 'good' },
-  },
-  'NORMAL',
-)
-export const settled = (payoff: string) =>
-  words(
+export const reconciled: CardRow = {
+  ...words(
+    '对账状态',
+    'statementState',
+    {
+      NORMAL: { text: '未对账', tone: 'faint' },
+      NO: { text: '无需对账', tone: 'faint' },
+      SETTLED_PARTIAL: { text: '部分对账', tone: 'danger' },
+      SETTLED: { text: '全部对账', tone: 'good' },
+    },
+    'NORMAL',
+  ),
+  half: true,
+}
+export const settled = (payoff: string): CardRow => ({
+  ...words(
     '结算状态',
     'settleState',
     {
@@ -31,9 +34,14 @@ export const settled = (payoff: string) =>
       PAYOFF: { text: payoff, tone: 'good' },
     },
     'NORMAL',
-  )
-export const accepted = words('验收状态', 'confirmState', {
-  NO: { text: '未验收', tone: 'warning' },
-  RECHECK: { text: '待复审', tone: 'danger' },
-  FINISH: { text: '已验收', tone: 'good' },
+  ),
+  half: true,
 })
+export const accepted: CardRow = {
+  ...words('验收状态', 'confirmState', {
+    NO: { text: '未验收', tone: 'warning' },
+    RECHECK: { text: '待复审', tone: 'danger' },
+    FINISH: { text: '已验收', tone: 'good' },
+  }),
+  state: true,
+}

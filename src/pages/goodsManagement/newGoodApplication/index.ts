@@ -69,7 +69,7 @@ export default {
   buttons: [
     { text: '查看', code: 'show', shown: inState('SUCCESS'), run: (page, row) => page.showMsg(row.id) },
     { text: '编辑', code: 'update', shown: inState('NO', 'FAIL'), run: (page, row) => page.addInventory(row.id) },
-    { text: '处理', code: 'deal', danger: true, shown: inState('NO'), run: handle },
+    { text: '处理', code: 'deal', leads: true, shown: inState('NO'), run: handle },
     { text: '驳回', code: 'reject', danger: true, shown: inState('NO'), run: rejectOrder },
     {
       text: '删除',
