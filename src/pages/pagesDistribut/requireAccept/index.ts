@@ -42,13 +42,11 @@ export default {
       label: '单据',
       text: (row, kind) => `${countFormat(row.count)} （${amountFormat(row.amount, kind)}）`,
       strong: true,
-      half: true,
     },
     {
       label: '验收',
       text: (row, kind) => `${countFormat(row.confirmCount)} （${amountFormat(row.confirmAmount, kind)}）`,
       strong: true,
-      half: true,
     },
     reconciled,
     settled('已结算'),
