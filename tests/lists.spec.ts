@@ -10,7 +10,7 @@ const count = (page: Page) => page.getByText('单据条数：')
 test('a list is scrolled to its end, searched, and pulled down for what is new', async ({ page, office }) => {
   await signIn(page)
   await openList(page, '其他入库')
-  await expect(count(page)).toHaveText('单据条数：20')
+  await expect(count(page)).toHaveText('单据条数：20+')
   await cards(page).last().scrollIntoViewIfNeeded()
   await expect(page.getByText('没有更多了')).toBeVisible()
   const all = await cards(page).count()
@@ -35,7 +35,7 @@ test('a list is scrolled to its end, searched, and pulled down for what is new',
   await expect(cards(page)).not.toHaveCount(0)
 
   await page.getByRole('button', { name: '重置' }).click()
-  await expect(count(page)).toHaveText('单据条数：20')
+  await expect(count(page)).toHaveText('单据条数：20+')
   await office('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'QR-NEW' }, details: [] })
   // a finger that comes down at once isn't taken
   await expect(page.locator('.shield.up')).toHaveCount(0)
@@ -55,7 +55,7 @@ test('a refused page says why and is asked for again', async ({ page, office }) 
   await openList(page, '库存调拨')
   await expect(page.getByText('暂无数据')).toBeHidden()
   await page.getByRole('button', { name: '库存服务繁忙' }).click()
-  await expect(count(page)).toHaveText('单据条数：20')
+  await expect(count(page)).toHaveText('单据条数：20+')
 })
 
 test('a document is deleted after a question; who may only look finds no other button', async ({ page }) => {

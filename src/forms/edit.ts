@@ -27,6 +27,8 @@ export abstract class Edit extends Behaviour {
   /** What became of a new one's first save is not known: the server may hold it already. */
   unconfirmed = false
   submitLoading = false
+  /** The field that the user is led to. */
+  pointed = ''
   /** A task of the server whose outcome is not known yet. Until it is, nothing is changed or sent again. */
   task: ServerTask | undefined
   protected left = false

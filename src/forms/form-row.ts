@@ -43,6 +43,8 @@ export interface FormRow<Page, Chosen = unknown> {
   buttons?: readonly RowButton<Page>[]
   shown?: (page: Page) => boolean
   enabled?: (page: Page) => boolean
+  /** The field of the form that has to be filled before. Until then a tap says so, and leads to its row. */
+  after?: string
   /** Lets the user choose and says what the choice changes. */
   pick?: (page: Page) => Promise<Chosen | undefined>
 }
@@ -70,4 +72,10 @@ interface RowButton<Page> {
   danger?: boolean
   shown?: (page: Page) => boolean
   run: (page: Page) => unknown
+}
+
+/** The row for a field of the form: a choice is shown by its name or text, and known by its id. */
+export function rowFor<Row extends { readonly field: string }>(rows: readonly Row[], field: string): Row | undefined {
+  const bare = (name: string) => name.replace(/(Id|Name|Text)$/, '')
+  return rows.find(row => row.field === field) ?? rows.find(row => bare(row.field) === bare(field))
 }

@@ -140,11 +140,22 @@ export class SearchForm extends Behaviour {
     if (field.number) this.set(field, cleanDecimal(this.values[field.key] ?? ''))
   }
 
-  isEnabled(field: SearchField): boolean {
-    return field.enabled?.(this.values) ?? true
+  isEnabled(field: SearchField, values = this.values): boolean {
+    return field.enabled?.(values) ?? true
+  }
+
+  /** Says what a field waits for that can't be chosen yet, and shows that one. */
+  private explain(field: SearchField): void {
+    const first = this.fields.find(
+      ({ id }) => id && !this.values[id] && this.isEnabled(field, { ...this.values, [id]: 'chosen' }),
+    )
+    if (!first) return
+    toast(first.placeholder)
+    if (first.folded) this.expanded = true
   }
 
   async pick(field: SearchField): Promise<void> {
+    if (!this.isEnabled(field)) return this.explain(field)
     const choice = await field.pick?.(this.values)
     if (choice) this.set(field, choice[1] ?? '', choice[0])
   }

@@ -26,7 +26,7 @@ export interface FormTab<Page> {
   sections?: readonly FormSection<Page>[]
 }
 
-/** Why a record can't be saved, and the field to mend. */
+/** Why a record can't be saved, and the field to mend, or the view that it is mended in. */
 export type Refusal = readonly [message: string, field?: string]
 
 /**
@@ -41,8 +41,6 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   abstract readonly tabs: readonly FormTab<never>[]
   /** The view shown. */
   tabIndex = 0
-  /** The field that the user is led to. */
-  pointed = ''
 
   form = {} as Form
   /** Fields that the form has filled by itself: leaving one of them counts as typing it. */
@@ -117,8 +115,8 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** Says what is wrong, and shows the field to mend wherever it is. */
   protected refuse([message, field]: Refusal): void {
     toast(message, 3000)
-    const at = this.tabs.findIndex(({ sections = [] }) =>
-      sections.some(({ rows }) => rows.some(row => row.field === field)),
+    const at = this.tabs.findIndex(
+      ({ text, sections = [] }) => text === field || sections.some(({ rows }) => rows.some(row => row.field === field)),
     )
     if (at >= 0) Object.assign(this, { tabIndex: at, pointed: field })
   }

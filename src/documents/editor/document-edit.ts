@@ -15,13 +15,17 @@ import { withMasterData, withoutGoods } from '@/documents/goods/exception-goods'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { GoodsEntry } from '@/documents/goods/goods-entry'
 import { ASK_TO_LEAVE } from '@/forms/edit'
+import { rowFor } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { back, functionOf } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
 import type { HeaderRow } from './header-rows'
 
-/** A header field that must be filled, or anything else that must hold, and what is said when it doesn't. */
-export type Check = readonly [test: keyof VoucherHeader | (() => boolean), message: string]
+/**
+ * A header field that must be filled, or anything else that must hold, and what is said when it doesn't. The user is led to
+ * the field, or to the one that is named at the end.
+ */
+export type Check = readonly [test: keyof VoucherHeader | (() => boolean), message: string, field?: string]
 
 type Figure = 'count' | 'price' | 'amount' | 'deliveryAmount' | 'adjustCount' | 'totalCount' | 'stockCount'
 
@@ -116,15 +120,31 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return true
   }
 
-  protected firstMissing(checks: readonly Check[]): string | undefined {
-    return checks.find(([test]) => !(typeof test === 'function' ? test() : this.form[test]))?.[1]
+  /** The line that the user is led to. */
+  pointedLine = -1
+
+  protected firstMissing(checks: readonly Check[]): Check | undefined {
+    return checks.find(([test]) => !(typeof test === 'function' ? test() : this.form[test]))
+  }
+
+  /** Says what is wrong with a line, and shows it. */
+  private refuseAt(index: number): void {
+    toast(this.refuseSave(this.tableData[index]!), 3000)
+    Object.assign(this, { hasEntry: false, pointedLine: index })
+  }
+
+  /** Says what is missing, and shows the header's row for it. */
+  protected refuse([test, message, field = String(test)]: Check, milliseconds?: number): void {
+    toast(message, milliseconds)
+    const row = rowFor(this.headerRows, field)
+    if (row) Object.assign(this, { hasEntry: true, pointed: row.field })
   }
 
   /** Whether the goods may be entered; a refusal says why. */
   protected checkOrder(): boolean {
     // a document that is only read shows its lines whatever its header lacks
     const missing = this.readonly ? undefined : this.firstMissing(this.nextChecks)
-    if (missing) toast(missing)
+    if (missing) this.refuse(missing)
     return !missing
   }
 
@@ -272,14 +292,11 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Saves the document, or approves it as it was last saved. */
   async saveOrder(action: Action): Promise<void> {
     await this.submit(async () => {
-      const refusal =
-        this.firstMissing(this.saveChecks) ??
-        (this.needsLines && this.tableData.length === 0 ? this.noLines : undefined) ??
-        firstOf(this.tableData, line => this.refuseSave(line))
-      if (refusal) {
-        toast(refusal, 3000)
-        return
-      }
+      const missing = this.firstMissing(this.saveChecks)
+      if (missing) return this.refuse(missing, 3000)
+      if (this.needsLines && this.tableData.length === 0) return toast(this.noLines, 3000)
+      const wrong = this.tableData.findIndex(line => this.refuseSave(line))
+      if (wrong >= 0) return this.refuseAt(wrong)
       const body = this.compose()
       if (!(await this.confirmSave(body, action))) return
       const zero = this.zeroLines(body.details, action)
@@ -384,12 +401,4 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.edited()
     toastSuccess('清除成功')
   }
-}
-
-function firstOf<T, R>(items: readonly T[], find: (item: T) => R | undefined): R | undefined {
-  for (const item of items) {
-    const found = find(item)
-    if (found !== undefined) return found
-  }
-  return undefined
 }

@@ -64,7 +64,7 @@ export function organisation(
     label,
     field: name,
     must: true,
-    enabled: page => !after || Boolean(page.form[after]),
+    after,
     async pick(page) {
       const picked = await open(SelectMerchant, { ...offered(page.form), errorState: 'DISABLED' })
       const row = await accepted(picked, page, choice)
@@ -171,7 +171,7 @@ export function warehouse(
     field: name,
     must: true,
     mark: ({ form }) => (marked ? locationMark(form[locationManage]) : ''),
-    enabled: page => Boolean(page.form[owner]),
+    after: owner,
     async pick(page) {
       const row = await accepted(await pickWarehouse(page.form[owner], offered), page, choice)
       if (!row) return undefined

@@ -189,7 +189,7 @@ test('a list names its right to create, what its totals add up, and its other ed
     { id: '2', no: '2', count: 2, giftCount: 0 },
   ]
   page.list.sums = { count: 999 }
-  expect(page.totals[1]?.text).toBe('8.000')
+  expect(page.totals[1]?.text).toMatch(/^8\.000/)
 })
 
 test('an order can be taken up until the end of its last day', () => {

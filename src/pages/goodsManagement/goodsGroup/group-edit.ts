@@ -192,7 +192,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
       [form.name, '请输入集合名称', 'name'],
       [form.type, '请选择集合类型', 'typeText'],
       [form.state, '请选择集合状态', 'stateText'],
-      [!this.isNew || this.chosenGroups.length > 0, '请选择该商品适用的门店分组', ''],
+      [!this.isNew || this.chosenGroups.length > 0, '请选择该商品适用的门店分组', '经营范围'],
       [!this.isNew || this.usedLevels.length > 0, '至少选择一条阶梯价格', 'hasLadder1'],
     ]
     this.seen = this.slips.map(({ field }) => field)
@@ -206,7 +206,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   private get unpriced(): Refusal | undefined {
     if (!this.isNew || !this.isSingle) return undefined
     const line = this.tableData.find(line => this.mispriced(line))
-    return line && [`${line.name}：${this.mispriced(line)}`]
+    return line && [`${line.name}：${this.mispriced(line)}`, '集合明细']
   }
 
   protected override body(): Parameters {

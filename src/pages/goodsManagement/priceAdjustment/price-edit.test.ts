@@ -218,8 +218,9 @@ test('organisations: chosen ones are sent, locked by the lines, and decide which
   const shop = { id: '111', merchantId: '111', no: '0001', name: '人民路店' } as OrganisationRow
   await page.apply({ header: { hasAll: false, merchants: [] } })
   await page.saveOrder('NOAUDIT')
-  expect(overlay.toast).toBe('请选择调价机构')
+  expect([overlay.toast, page.hasEntry, page.pointed]).toEqual(['请选择调价机构', true, 'hasAll'])
   await page.apply({ header: { merchants: [shop] } })
+  page.goAdd()
   expect(rates()).toBe('--')
   const [range] = page.headerRows
   expect([range?.enabled?.(page), range?.notes?.(page)]).toEqual([true, ['1.人民路店（0001）']])

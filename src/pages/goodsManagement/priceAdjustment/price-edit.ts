@@ -163,10 +163,11 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
   protected readonly organisations: Check = [
     () => Boolean(this.form.hasAll) || this.chosen.length > 0,
     `请选择${this.rangeLabel}`,
+    'hasAll',
   ]
   protected readonly times: readonly Check[] = [
     ['effectiveMode', '请选择生效方式'],
-    [() => this.dated, '请选择生效日期'],
+    [() => this.dated, '请选择生效日期', 'effectiveTime'],
   ]
   readonly nextChecks = [this.organisations, ...this.times]
   readonly saveChecks: readonly Check[] = [...this.times, this.organisations]
@@ -174,7 +175,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
   private async toSelectMore(): Promise<void> {
     const missing = this.firstMissing(this.times)
     if (missing) {
-      toast(missing)
+      this.refuse(missing)
       return
     }
     const merchants = await open(SelectOrganisations, { formSupplierId: this.form.supplierId, chosen: this.chosen })

@@ -39,7 +39,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
     supplier(),
     organisation('组织机构'),
     warehouse('目标仓库'),
-    { ...batchOut, enabled: () => Boolean(this.form.merchantId) },
+    { ...batchOut, after: 'merchantId' },
     priceSetting('采购单价'),
     date('单据日期'),
     handler(),

@@ -80,7 +80,7 @@ export default class PickUp extends DocumentEditMixin {
     ['merchantId', '请选择提货机构'],
     ['warehouseId', '请选择提货仓库'],
     // one that was emptied counts as none, whatever goods it has brought
-    [() => this.code !== '', '请输入核销码'],
+    [() => this.code !== '', '请输入核销码', 'takeCode'],
     ['purchaseId', '请选择核销人'],
   ]
   readonly saveChecks = this.nextChecks

@@ -20,7 +20,7 @@ const finishedGoods: HeaderRow = {
   label: '成品商品',
   field: 'goodsName',
   must: true,
-  enabled: page => Boolean(page.form.warehouseId),
+  after: 'warehouseId',
   async pick(page) {
     const searchForm = { ...page.pickerScope(), ...page.searchForm, bigType: '0' }
     const row = await open(SelectGoods, { merchantId: page.form.merchantId, searchForm })
