@@ -299,6 +299,9 @@ const byId = <T extends { id: string }>(rows: readonly T[]) => {
   return (id: unknown) => map.get(String(id))
 }
 export const findOrganisation = byId(organisations)
+/** The first five stores supply each other; nobody supplies himself. */
+export const dealsWith = (one: Organisation, orgId: unknown) =>
+  stores.slice(0, 5).includes(one) && one.id !== String(orgId)
 export const findWarehouse = byId(warehouses)
 const findSharedSupplier = byId(suppliers)
 export const allSuppliers = (): readonly Supplier[] => current().suppliers.over(suppliers)

@@ -1,9 +1,12 @@
 /** Between two stores: one asks, the other one sends, and the first one says what has come. */
 
-import type { Part } from '../desk/desk.ts'
-import type { DocumentType } from '../documents/document-type.ts'
+import { findGoodsItem } from '../company/goods.ts'
+import { dealsWith, findOrganisation } from '../company/master.ts'
+import { batches, goodsRow } from '../company/stock.ts'
+import type { Part, Routes } from '../desk/desk.ts'
+import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
 import { costs, money, pick } from '../documents/example-fields.ts'
-import type { Row } from '../protocol/http.ts'
+import { Refusal, type Row } from '../protocol/http.ts'
 
 const stores = ['111', '112', '113']
 
@@ -20,6 +23,27 @@ const differs = ({ count, confirmCount }: Row) => Number(confirmCount ?? 0) !== 
 const total = (lines: readonly Row[], worth: (line: Row) => number) =>
   money(lines.reduce((sum, line) => sum + worth(line), 0))
 
+/** What the sender has of a goods by now. */
+const inStock = ({ goodsItemId }: Row, { outWarehouseId }: Row) => {
+  const one = findGoodsItem(goodsItemId)
+  const { realOutStockCount, realStockCost } = one ? goodsRow(one, { outWarehouseId }) : ({} as Row)
+  return { realOutStockCount, realStockCost }
+}
+
+/** Nothing leaves a store, or one of its batches, that isn't there. */
+const leaves = ({ voucher, details }: Stored, books: Books) => {
+  for (const line of details) {
+    const count = Number(line.count) * (Number(line.ratio) || 1)
+    if (count > Number(inStock(line, voucher).realOutStockCount)) throw new Refusal(`商品【${line.name}】库存不足`)
+    if (!line.outBatchId) continue
+    const lies = batches(findGoodsItem(line.goodsItemId)!, voucher.outWarehouseId, books.now())
+    const batch = lies.find(({ id }) => id === line.outBatchId)
+    if (Number(line.count) > Number(batch?.count ?? 0)) {
+      throw new Refusal(`商品【${line.name}】的批次【${line.outBatchNo}】库存不足`)
+    }
+  }
+}
+
 const types: Record<string, DocumentType> = {
   SL_BRANCH_TRANSFER_APPLY: {
     prefix: 'DS',
@@ -31,6 +55,7 @@ const types: Record<string, DocumentType> = {
     texts: { deliveryState: { NO: '未配送', DELIVERY: '已配送', EXPIRE: '已过期' } },
     sides: { APPLY: 'merchantId', DELIVERY: 'outMerchantId' },
     leaves: 'outWarehouseId',
+    current: inStock,
     audited: () => ({ hasNoDelivery: true, deliveryState: 'NO' }),
     taken: {
       isOpen: ({ hasNoDelivery }) => Boolean(hasNoDelivery),
@@ -69,6 +94,7 @@ const types: Record<string, DocumentType> = {
     sides: { DELIVERY: 'outMerchantId', CONFIRM: 'merchantId' },
     leaves: 'outWarehouseId',
     madeFrom: 'applyVoucherId',
+    approve: leaves,
     steps: {
       confirm: {
         field: 'confirmState',
@@ -82,4 +108,16 @@ const types: Record<string, DocumentType> = {
   },
 }
 
-export const transfers: Part = { types }
+const routes: Routes = {
+  /** Stores that don't deal with each other have agreed on nothing. */
+  'GET delivery/deliveryTransferSchemes/getMerchantSchemes': ({ call: { params } }) => {
+    const from = findOrganisation(params.outOrgId)
+    if (!from || !dealsWith(from, params.inOrgId)) return []
+    return [
+      { id: '1', name: '同城调拨' },
+      { id: `${params.inOrgId}${params.outOrgId}`, name: `${from.name}直供` },
+    ]
+  },
+}
+
+export const transfers: Part = { types, routes }

@@ -7,6 +7,7 @@ import {
   brands,
   customers,
   customerTypes,
+  dealsWith,
   departments,
   employees,
   findOrganisation,
@@ -76,6 +77,7 @@ const routes: Routes = {
           named(params.keyword, one) &&
           among(params.orgType, one.orgType) &&
           among(params.centreId, one.centreId) &&
+          (!params.hasTransfer || dealsWith(one, params.orgId)) &&
           among(params.state, one.state.key),
       ),
       params,

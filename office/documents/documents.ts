@@ -146,7 +146,8 @@ export class Documents implements Books {
   #turn({ type, voucher }: Stored, name: string): Step {
     const step = this.types[type]?.steps?.[name]
     if (!step) throw new Refusal('单据没有这一步')
-    if (voucher.state !== 'AUDIT' || !step.from.includes(String(voucher[step.field]))) throw new Refusal(step.refusal)
+    if (voucher.state !== 'AUDIT') throw new Refusal(`单据${enumerations.state![String(voucher.state)]}`)
+    if (!step.from.includes(String(voucher[step.field]))) throw new Refusal(step.refusal)
     return step
   }
 
@@ -208,14 +209,14 @@ export class Documents implements Books {
 
   /** What an editor loads: a saved document, or what a new one begins with. */
   load(type: string, stored: Stored | undefined, user: User): Row {
-    const { settings, header, options = {} } = this.types[type] ?? {}
+    const { settings, header, current, options = {} } = this.types[type] ?? {}
     const now = this.now()
     const fresh = { no: '', state: 'NOAUDIT', orderTime: dayText(now), remark: '', attachs: [], ...header?.(now) }
     const next = stored && nextAuditor(stored)
     return {
       orderPrefix: this.#prefixOf(type),
       voucher: this.shown(stored ?? { type, voucher: fresh }),
-      details: stored?.details ?? [],
+      details: stored?.details.map(line => (current ? { ...line, ...current(line, stored.voucher) } : line)) ?? [],
       settings: { orderDelGoodsTip: 'false', ...settings, ...this.settings.get(type) },
       optionData: options,
       exceptionDetails: noExceptions(),

@@ -20,11 +20,11 @@ export function inDays(time: unknown, { startTime, endTime }: Row): boolean {
 }
 
 /** Search fields whose name on the rows is another one. */
-const searchNames: Record<string, string> = {
-  orgId: 'merchantId',
-  outWarehouseId: 'transferOutId',
-  inWarehouseId: 'transferInId',
-  saleNo: 'saleVoucherNo',
+const searchNames: Record<string, readonly string[]> = {
+  orgId: ['merchantId'],
+  outWarehouseId: ['transferOutId'],
+  inWarehouseId: ['transferInId', 'warehouseId'],
+  saleNo: ['saleVoucherNo'],
 }
 /** Where a keyword is looked for. */
 const named = ['no', 'name', 'title', 'supplierName', 'merchantName', 'customerName']
@@ -36,8 +36,8 @@ export function matches(row: Row, query: Row, known: ReadonlySet<string>): boole
     const word = String(wanted)
     if (word === '' || notSearched.has(key)) return true
     if (key === 'keyword') return named.some(name => String(row[name] ?? '').includes(word))
-    const field = known.has(key) ? key : (searchNames[key] ?? key)
-    if (!known.has(field)) return true
+    const field = [key, ...(searchNames[key] ?? [])].find(name => known.has(name))
+    if (!field) return true
     // The shown text of a choice comes along with its key and says nothing more.
     const choice = key.replace(/Name$/, 'Id').replace(/Text$/, '')
     if (choice !== key && query[choice]) return true

@@ -148,7 +148,7 @@ export interface VoucherHeader
   saleVoucherType?: string
   saleTime?: string
   /** The requests that a delivery answers: a JSON list of their ids and numbers. */
-  applyVouchers?: string
+  applyVouchers?: string | readonly { id?: string; no?: string }[]
   goodsManage?: unknown
   hasOpenLocation?: unknown
   /** The acceptance of a delivery: "NO", "RECHECK" or "FINISH". */

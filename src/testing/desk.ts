@@ -6,7 +6,7 @@ import { $http } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { type KeypadKey, pressKey } from '@/components/keypad'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
-import type { EditorClass } from '@/documents/editor/screen'
+import { type EditorClass, makeEditor } from '@/documents/editor/screen'
 import type { LineField, LinePopup } from '@/documents/goods/line-popup'
 import { kindOf, type List } from '@/documents/list/document-list'
 import { type Dialog, dialogs } from '@/platform/dialogs'
@@ -85,7 +85,7 @@ export async function openEditor<Page = DocumentEditMixin>(folder: string, query
   const [editor, list] = [editors[`../pages/${folder}/add.ts`], lists[`../pages/${folder}/index.ts`]]
   if (!editor || !list) throw new Error(`no editor in ${folder}`)
   const [{ default: Editor }, { default: family }] = await Promise.all([editor(), list()])
-  return new Editor(openScreen(`/pages/${folder}/add`, query), kindOf(family)) as Page
+  return makeEditor(Editor, openScreen(`/pages/${folder}/add`, query), kindOf(family)) as Page
 }
 
 /** Waits for a dialog of this kind to stand on top. */

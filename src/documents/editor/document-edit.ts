@@ -222,13 +222,19 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return recalls ? [leave, { text: '召回单据', main: true, run: () => this.callbackOrder() }] : []
   }
 
+  /** Whether the document can be approved as it stands on the screen. */
+  protected get approvable(): boolean {
+    return this.state === '2'
+  }
+
   /** The buttons at the foot of the goods' entry. */
   bar(): BarButton[] {
     if (this.state === '3') return this.decisionBar()
     const saved = this.state === '2'
     const [save, audit] = this.buttons
     const bar: BarButton[] = [{ text: '返回', run: () => this.toList() }]
-    if (this.may(this.approves)) bar.push({ text: audit, main: saved, off: !saved, run: () => this.saveOrder('AUDIT') })
+    if (this.may(this.approves))
+      bar.push({ text: audit, main: saved, off: !this.approvable, run: () => this.saveOrder('AUDIT') })
     return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 

@@ -21,6 +21,15 @@ export function sendStep(
     : $http.post(address, { id, voucherType, status: action })
 }
 
+/** What no save has taken yet goes first: the step itself sends no lines. */
+export async function sendWhole(
+  { unsaved }: VoucherProtocol,
+  action: Action,
+  send: (action: Action) => Promise<boolean>,
+): Promise<boolean> {
+  return (action === 'NOAUDIT' || !unsaved || (await send('NOAUDIT'))) && send(action)
+}
+
 /** Takes over the header that a finished step answers with. Nothing is loaded: what was typed stays as it is. */
 export function takeStep(page: VoucherProtocol, { content, message }: SaveReply, action: Action, done?: string): true {
   if (action === 'AUDIT') {

@@ -125,7 +125,7 @@ export interface ListKind extends Family {
   creates?: string | null
   /** The editor's address, where that isn't "add" beside the list. */
   editor?: string
-  /** Other editors beside the list, whose unsaved work is offered here too. */
+  /** Other editors, beside the list or at an address of their own, whose unsaved work is offered here too. */
   editors?: readonly string[]
 
   /**
@@ -274,7 +274,7 @@ export class DocumentListMixin extends Behaviour {
     return this.kind.editor ?? this.beside('add')
   }
   private beside(path: string): string {
-    return this.screen.path.replace(/[^/]*$/, path)
+    return path.startsWith('/') ? path : this.screen.path.replace(/[^/]*$/, path)
   }
 
   /** Opens another screen of the function for a row, or its editor in another way: `{ confirm: 'true' }`. */

@@ -1,9 +1,10 @@
 import { DateHelper } from '@/common/date-helper'
 import { countFormat, toNumber } from '@/common/number-format'
-import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
-import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { sendStep, takeStep } from '@/documents/editor/further-step'
-import { attachments, costs, handler, shownOnly } from '@/documents/editor/header-rows'
+import type { Action, GoodsLine, LineOperation, VoucherSaveBody } from '@/common/voucher'
+import { AcceptanceEdit, given } from '@/documents/editor/acceptance-edit'
+import type { Check } from '@/documents/editor/document-edit'
+import { takeStep } from '@/documents/editor/further-step'
+import { attachments, costs, handler } from '@/documents/editor/header-rows'
 import { sourceNumbers, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
@@ -11,24 +12,12 @@ import { ask } from '@/platform/dialogs'
 import { smallUnits, sum } from '@/rules/amounts'
 import { locationMark } from '@/rules/locations'
 
-const given: typeof shownOnly = (label, field, more) => shownOnly(label, field, { must: true, ...more })
-
-const marks: Record<string, readonly [string, string]> = {
-  NO: ['等待验收', 'var(--warning)'],
-  RECHECK: ['待复审', 'var(--warning)'],
-  FINISH: ['已验收', 'var(--good)'],
-}
-
-/** A store takes in what its centre has sent: the delivery is approved, and has a state of its own for this. */
-export default class Acceptance extends DocumentEditMixin {
+/** A store takes in what its centre has sent. */
+export default class Acceptance extends AcceptanceEdit {
   override readonly nextLabel = '下一步： 录入单据明细'
   override readonly titleList = ['商品信息/验收数量', '', '配送数量'] as const
   override readonly buttons = ['保存', '验收'] as const
   override readonly approves = 'check'
-  override get hidesScanner() {
-    return true
-  }
-  override readonly showsDate = true
   override readonly authorityClean = false
   protected override readonly sending = { NOAUDIT: '加载中', AUDIT: '验收中...' }
 
@@ -53,17 +42,8 @@ export default class Acceptance extends DocumentEditMixin {
   ]
   readonly saveChecks = []
 
-  override get mark() {
-    return marks[this.form.confirmState ?? ''] ?? super.mark
-  }
-  protected override isClosed({ confirmState }: VoucherHeader) {
-    return confirmState !== 'NO'
-  }
-
-  /** What was sent counts as what came, until the store has said otherwise: its lines then have an accepted amount. */
   protected override initFormTable() {
-    const said = toNumber(this.form.confirmCount) || this.tableData.some(line => toNumber(line.confirmAmount))
-    if (said || this.form.confirmState !== 'NO') return
+    if (this.isCounted) return
     this.tableData = this.tableData.map(line => ({ ...line, confirmCount: line.count, confirmAmount: line.amount }))
   }
 
@@ -80,9 +60,6 @@ export default class Acceptance extends DocumentEditMixin {
   protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
     if (await ask(action === 'AUDIT' ? '是否确认验收？' : '是否确认保存？')) await this.sendForm(action, body)
   }
-  protected override post(action: Action, body: VoucherSaveBody): Promise<SaveReply> {
-    return sendStep(this, { NOAUDIT: 'confirmSave', AUDIT: `${this.selectId}/confirm` }, action, body)
-  }
   /** The answer to a save says nothing of the delivery. */
   protected override isNamed() {
     return true
@@ -94,9 +71,6 @@ export default class Acceptance extends DocumentEditMixin {
 
   // ---- lines ----
 
-  override mayDelete() {
-    return false
-  }
   override get noteLines() {
     return super.noteLines + 1
   }

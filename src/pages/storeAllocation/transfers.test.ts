@@ -1,0 +1,256 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
+import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import {
+  SelectBatch,
+  SelectCustomer,
+  SelectDocuments,
+  SelectGoods,
+  SelectMerchant,
+  SelectWarehouse,
+} from '@/select-model'
+import { answer, enterLine, openEditor, openLine, say, shown, typeInto, useDesk } from '@/testing/desk'
+import type TransferRequest from './transfersApplyManage/add'
+import type TransferAcceptance from './transfersCheckManage/add'
+import type TransferDelivery from './transfersDeliveryManage/add'
+
+const desk = useDesk()
+const [apply, delivery] = ['SL_BRANCH_TRANSFER_APPLY', 'SL_BRANCH_TRANSFER_DELIVERY']
+
+// the sender's warehouse keeps batches and moving locations, the receiver's doesn't
+const stores = {
+  ...{ merchantId: '111', merchantName: '人民路店', warehouseId: '1111', warehouseName: '门店仓' },
+  ...{ outMerchantId: '112', outMerchantName: '解放路店', outWarehouseId: '1124', outWarehouseName: '周转仓' },
+  ...{ schemeId: '1', schemeName: '同城调拨', purchaseId: '3001' },
+}
+const wafers: GoodsLine = { goodsItemId: '1053', count: 3, price: 2 }
+const biscuits: GoodsLine = { goodsItemId: '1055', count: 2, price: 5 }
+
+const put = (voucherType: string, voucher: object = {}, details = [wafers, biscuits]) =>
+  desk.order('document', { voucherType, voucher: { ...stores, state: 'AUDIT', ...voucher }, details })
+const putWish = () => put(apply!, { hasNoDelivery: true, deliveryState: 'NO' })
+
+async function opened<Page extends { init(): Promise<boolean> }>(folder: string, query = {}): Promise<Page> {
+  const page = await openEditor<Page>(`storeAllocation/${folder}`, query)
+  await page.init()
+  return page
+}
+const row = (page: TransferRequest | TransferDelivery | TransferAcceptance, label: string) =>
+  page.headerRows.find(row => row.label === label)!
+const saved = async (path: string) => (await desk.requests(path)).filter(({ method }) => method === 'POST').at(-1)?.body
+
+test('a store asks another one for goods; another store takes with it what hangs on it', async () => {
+  const page = await opened<TransferRequest>('transfersApplyManage')
+  const pick = (label: string) => page.selectDkRow(row(page, label))
+  const choose = (label: string, picker: object, choice: object) => Promise.all([pick(label), answer(picker, choice)])
+  await choose('调入机构', SelectMerchant, { id: '111', name: '人民路店' })
+  await choose('调入仓库', SelectWarehouse, { id: '1111', name: '门店仓' })
+  await choose('调出机构', SelectMerchant, { id: '112', name: '解放路店' })
+  await choose('调出仓库', SelectWarehouse, { id: '1124', name: '周转仓', locationManage: 2, hasBatch: true })
+  page.goAdd()
+  expect([overlay.toast, page.hasEntry]).toEqual(['请先选择门店调拨分组方案', true])
+
+  const schemes = pick('调拨分组')
+  const { valueList } = (await shown(SelectCustomer)).props as { valueList: { text: string }[] }
+  expect(valueList.map(({ text }) => text)).toEqual(['同城调拨', '解放路店直供'])
+  await answer(SelectCustomer, valueList[1])
+  await schemes
+  page.goAdd()
+
+  const scanned = page.scanGoods('100013')
+  const popup = (await shown(ControlGood)).props.popup as LinePopup
+  popup.start()
+  expect(popup.goodMsg).toMatchObject({ price: popup.goodMsg.deliveryPrice, outLocationId: '', locationId: '' })
+  await typeInto(popup, 'count', '3')
+  await typeInto(popup, 'price', '0.333', 'enter')
+  dialogs[0]?.end()
+  await scanned
+  expect(page.tableData).toMatchObject([{ count: '3', price: '0.3333', amount: '1.00', stockCount: '3.0000' }])
+  expect(openLine(page, page.tableData[0]!).goodMsg.price).toBe('0.3333')
+
+  // the look-up names the document, the picker the kind of business
+  const between = { merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1124' }
+  const [{ query } = {}] = await desk.requests('goods/selectGoods')
+  expect(query).toMatchObject({ code: '100013', type: apply, transferSchemeId: '111112', bigType: '0', ...between })
+  const [, { formType, searchForm }] = await Promise.all([page.selectGoods(), answer(SelectGoods)])
+  expect([formType, searchForm]).toMatchObject(['BRANCH_TRANSFER', { transferSchemeId: '111112', ...between }])
+
+  page.editGood(-1, { ...page.tableData[0], goodsItemId: '1055', count: 0 })
+  const saving = page.saveOrder('NOAUDIT')
+  expect(await answer(GoodsNoCount, true)).toMatchObject({ title: '申请', tableData: [{ goodsItemId: '1055' }] })
+  await saving
+  expect([page.state, page.tableData.length]).toEqual(['2', 1])
+
+  await Promise.all([choose('调入机构', SelectMerchant, { id: '113', name: '中山路店' }), say(true)])
+  const { merchantId, warehouseId, outMerchantId, outWarehouseId, schemeId } = page.form
+  expect([merchantId, warehouseId, outMerchantId, outWarehouseId, schemeId]).toEqual(['113', '', '', '', ''])
+  expect(page.tableData).toEqual([])
+})
+
+test('an application that is handed over becomes a delivery and stays its own; one that fails leaves the choice', async () => {
+  const { id, no } = await putWish()
+  const query = { applyVoucherId: id, applyVoucherNo: no }
+  await desk.order('on', { path: `${id}/update`, reply: { status: 5000, success: false, message: '申请单已锁定' } })
+  const failed = await opened<TransferDelivery>('transfersDeliveryManage', query)
+  expect([overlay.toast, failed.tableData.length]).toEqual(['申请单已锁定', 0])
+  expect(row(failed, '申请单').enabled?.(failed)).toBe(true)
+
+  const page = await opened<TransferDelivery>('transfersDeliveryManage', query)
+  expect(page.form).toMatchObject({ ...stores, applyVoucherNo: no, outLocationManage: 2, hasBatch: true })
+  expect(page.tableData).toMatchObject([
+    { count: 3, applyCount: 3, applyAmount: 6, index: 0, outStockCount: 323 },
+    { count: 2, applyCount: 2, index: 1 },
+  ])
+  expect([row(page, '申请单').enabled?.(page), row(page, '经手人').shown?.(page)]).toEqual([false, false])
+  expect(page.keptAt).toBe(
+    `/pages/storeAllocation/transfersDeliveryManage/add?applyVoucherId=${id}&applyVoucherNo=${no}`,
+  )
+
+  // a colleague's delivery of the same goods is opened in place of a second one
+  const { id: first } = await desk.order('document', {
+    voucherType: delivery,
+    voucher: { ...stores, applyVoucherId: id },
+  })
+  await desk.order('on', {
+    path: `${id}/update`,
+    merge: true,
+    reply: { content: { voucher: { deliverVoucherId: first } } },
+  })
+  const late = await opened<TransferDelivery>('transfersDeliveryManage', query)
+  expect([late.selectId, late.state]).toEqual([first, '1'])
+})
+
+test('goods leave the sending store: its batches, its locations, its stock', async () => {
+  const wish = await putWish()
+  const page = await opened<TransferDelivery>('transfersDeliveryManage')
+  const choosing = page.selectDkRow(row(page, '申请单'))
+  const picker = (await shown(SelectDocuments)).props as { query: object; accept: (rows: object[]) => Promise<boolean> }
+  expect(picker.query).toEqual({ state: 'AUDIT', type: 'DELIVERY', hasNoDelivery: true })
+  const [accepted, question] = await Promise.all([picker.accept([wish]), say(false)])
+  expect([accepted, question]).toEqual([false, '切换调拨申请单会切换当前单据信息，是否确定切换？'])
+  await answer(SelectDocuments, [wish])
+  await choosing
+
+  await Promise.all([page.selectDkRow(row(page, '出库方式')), answer(SelectCustomer, { value: 'BO' })])
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('商品[晨露夹心威化],未选择批次号')
+  const popup = openLine(page, page.tableData[0]!)
+  const choosingBatch = popup.choices().find(({ label }) => label === '批次号')!.pick!()
+  const batch = { id: 'B', batchNo: 'PC1', count: 2, price: 4 }
+  expect(await answer(SelectBatch, batch)).toMatchObject({ goodsId: '1053', merchantId: '112', warehouseId: '1124' })
+  await choosingBatch
+  await popup.changeValue('enter')
+  expect([overlay.toast, popup.goodMsg.price]).toEqual(['调拨数量不能大于批次库存数量', 4])
+
+  await typeInto(popup, 'count', '2')
+  const places = [
+    popup.changeValue('enter'),
+    answer(WarehouseLocation, { ...popup.goodMsg, outLocationId: '9' }),
+  ] as const
+  expect((await places[1]).sides).toMatchObject([{ label: '配送库位', title: 'out', warehouseId: '1124' }])
+  await places[0]
+  page.editGood(1, { ...page.tableData[0], goodsItemId: '1055', name: '饼干', ratio: 24, outStockCount: 47 })
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('商品[饼干],调拨数量不能大于库存数量')
+  page.editGood(1, { ...page.tableData[1], outStockCount: undefined })
+  await page.saveOrder('NOAUDIT')
+  const { voucher, details } = await saved('vouchers/create')
+  expect(voucher).toMatchObject({ applyVoucherId: wish.id, outBatchOut: 'BO', batchOutWay: 'BO', state: 'NOAUDIT' })
+  expect(details[0]).toMatchObject({ count: '2', applyCount: 3, outBatchNo: 'PC1', outLocationId: '9', amount: 8 })
+  expect([page.state, page.form.outBatchOut]).toEqual(['2', 'BO'])
+})
+
+test('a delivery that has been delivered by a colleague changes nothing', async () => {
+  const { id, no } = await put(apply!, { hasNoDelivery: false, deliveryState: 'DELIVERY' })
+  const page = await opened<TransferDelivery>('transfersDeliveryManage')
+  await Promise.all([page.selectDkRow(row(page, '申请单')), answer(SelectDocuments, [{ id, no }])])
+  expect([overlay.toast, page.form.applyVoucherId, page.tableData]).toEqual([`申请单【${no}】已配送`, undefined, []])
+})
+
+const shipped = { confirmState: 'NO', applyVoucherNo: 'DS1' }
+const question = '单据审核后不可编辑，确定审核此单据吗?'
+
+test('what has come bears the expenses; changes after the first save go with the end, which comes once', async () => {
+  const { id } = await put(delivery!, shipped)
+  const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
+  expect(page.tableData).toMatchObject([{ confirmCount: 3, confirmAmount: 6 }, { confirmCount: 2 }])
+  expect(page.bar().map(({ text, off }) => [text, Boolean(off)])).toEqual([
+    ['返回', false],
+    ['验收审核', true],
+    ['验收保存', false],
+  ])
+  const [cost, ...others] = page.settingForm.costList!
+  await page.apply({ header: { costShareWay: 0 }, settings: { costList: [{ ...cost!, amount: 30 }, ...others] } })
+  expect(await enterLine(page, page.tableData[0]!, { confirmCount: '0' })).toMatchObject({ stored: false })
+  expect(overlay.toast).toBe('验收数量不能为0!')
+  await enterLine(page, page.tableData[0]!, { confirmCount: '1' })
+  await page.saveOrder('NOAUDIT')
+  const { voucher, details } = await saved('confirmSave')
+  expect(voucher).toMatchObject({
+    confirmCount: 3,
+    confirmAmount: 12,
+    costShareWay: 0,
+    costDetails: [{ amount: 30 }, {}, {}],
+  })
+  expect(details).toMatchObject([
+    { count: 3, confirmCount: 1, payPrice: 10, payTotalAmount: 10, costPrice: 12, costTotalAmount: 12 },
+    { count: 2, confirmCount: 2, payPrice: 10, payTotalAmount: 20, costPrice: 15, costTotalAmount: 30 },
+  ])
+  expect([page.state, page.tableData[0]?.confirmCount]).toEqual(['2', 1])
+
+  await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
+  await desk.order('on', { path: `${id}/confirm`, drop: true })
+  const [, asked] = await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([asked, page.mark[0], page.state, page.bar()]).toEqual([question, '待复审', '3', []])
+  expect(page.tableData[0]?.confirmCount).toBe(2)
+})
+
+test('goods of which nothing came are asked about, stay, and bear nothing', async () => {
+  const { id } = await put(delivery!, shipped, [
+    { ...wafers, confirmCount: 0 },
+    { ...biscuits, confirmCount: 2 },
+  ])
+  const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
+  expect(page.tableData).toMatchObject([
+    { confirmCount: 0, confirmAmount: 0 },
+    { confirmCount: 2, confirmAmount: 10 },
+  ])
+  await page.apply({ settings: { costList: [{ name: '运输费', amount: 3 }] } })
+  await page.saveOrder('NOAUDIT')
+  const { details } = await saved('confirmSave')
+  expect(details).toMatchObject([
+    { payPrice: 0, payTotalAmount: 0, costPrice: 2 },
+    { payPrice: 1.5, costPrice: 6.5 },
+  ])
+  const ending = page.saveOrder('AUDIT')
+  expect([await say(true), await say(true)]).toEqual(['当前存在验收数量为0的商品,是否确认过滤后审核', question])
+  await ending
+  expect([page.mark[0], page.tableData.length]).toEqual(['待复审', 2])
+})
+
+test('the sender reviews what was accepted otherwise, corrects it, and finishes it', async () => {
+  const less = { ...wafers, confirmCount: 2 }
+  const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK' }, [less])
+  expect((await opened<TransferDelivery>('transfersDeliveryManage', { id })).state).toBe('3')
+  const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
+  expect([page.state, page.mark[0], page.keptAt?.split('?')[1]]).toEqual(['1', '待复审', 'confirm=true'])
+  expect(openLine(page, page.tableData[0]!).figures[0]).toMatchObject({ label: '验收数量', typed: false })
+
+  page.editGood(0, { ...page.tableData[0], count: 2, outStockCount: 1 })
+  await page.saveOrder('AUDIT')
+  expect(overlay.toast).toBe('商品[晨露夹心威化],验收数量不能大于库存数量')
+  page.editGood(0, { ...page.tableData[0], outStockCount: 9 })
+  const [, asked] = await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([asked, page.mark[0], page.state]).toEqual(['是否确认复审？', '已验收', '3'])
+  const { voucher, details } = await saved('reAuditSave')
+  expect([voucher.applyVouchers, voucher.state, details[0].count]).toEqual([[], 'AUDIT', 2])
+  expect((await desk.requests(`${id}/reAudit`)).map(({ path }) => path.split('/').at(-1))).toEqual([
+    'reAuditSave',
+    'reAudit',
+  ])
+})

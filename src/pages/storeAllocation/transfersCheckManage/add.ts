@@ -1,0 +1,177 @@
+import { $calculate } from '@/common/calculate'
+import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
+import type { Action, GoodsLine, LineOperation, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
+import { AcceptanceEdit, given } from '@/documents/editor/acceptance-edit'
+import { sendWhole } from '@/documents/editor/further-step'
+import { costs, handler, text } from '@/documents/editor/header-rows'
+import type { SaveReply } from '@/documents/editor/voucher-protocol'
+import { amount, LinePopup, price, quantity } from '@/documents/goods/line-popup'
+import { parseSettings } from '@/forms/reply-fields'
+import { ask } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { amountOf, isMissing, orderedTone, smallUnits, sum } from '@/rules/amounts'
+import { between, nextChecks, saveChecks, settledRows, transferable } from '../transfer-edit'
+
+const acceptedCount = (line: GoodsLine) => toNumber(line.confirmCount)
+const acceptedAmount = (line: GoodsLine) => toNumber(line.confirmAmount)
+
+/** A store takes in what another one has sent. */
+export default class TransferAcceptance extends AcceptanceEdit {
+  override readonly buttons = ['验收保存', '验收审核'] as const
+
+  private lacksHandler = false
+  readonly headerRows = [
+    given('申请单', 'applyVoucherNo', { must: false }),
+    ...settledRows(given, 'in'),
+    { ...handler(), shown: () => this.lacksHandler },
+    costs,
+    text('送货信息', 'deliverer'),
+  ]
+  readonly nextChecks = nextChecks.slice(0, -1)
+  readonly saveChecks = saveChecks.slice(0, -1)
+
+  protected override initFormTable({ settings = {} }: VoucherLoadReply) {
+    this.lacksHandler = !this.form.purchaseId
+    // where there are no expenses any more, those of an earlier day don't count
+    if (!parseSettings(settings).costList?.length) this.settingForm.costList = undefined
+    const { isCounted } = this
+    this.tableData = this.tableData.map(line => {
+      const confirmCount = isCounted ? line.confirmCount : line.count
+      return {
+        ...line,
+        confirmCount,
+        totalCheckCount: toNumber(line.totalCheckCount) || smallUnits(confirmCount, line.ratio),
+        confirmAmount: toNumber(line.confirmAmount) || $calculate.cheng(confirmCount, line.price),
+      }
+    })
+  }
+
+  // ---- saving, and finishing what was saved ----
+
+  /** What was saved here once can be finished from then on: later changes go with it. */
+  private isSaved = false
+  protected override get approvable() {
+    return super.approvable || this.isSaved
+  }
+
+  protected override extras() {
+    return { confirmCount: sum(this.tableData, acceptedCount), confirmAmount: sum(this.tableData, acceptedAmount) }
+  }
+  protected override sentLines() {
+    return shareCosts(
+      this.tableData,
+      sum(this.settingForm.costList ?? [], cost => toNumber(cost.amount)),
+    )
+  }
+
+  /** Lines without a quantity stay all the same: they are the sender's. */
+  protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
+    const came = details.filter(line => acceptedCount(line) > 0)
+    if (action === 'NOAUDIT' || came.length === details.length) return true
+    if (!(await ask('当前存在验收数量为0的商品,是否确认过滤后审核'))) return false
+    if (came.length === 0) toast('当前单据申请数量为0')
+    return came.length > 0
+  }
+  protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
+    const agrees = action === 'NOAUDIT' || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
+    if (agrees) await sendWhole(this, action, step => this.sendForm(step, body))
+  }
+  protected override accepted(reply: SaveReply, action: Action) {
+    this.isSaved = true
+    return super.accepted(reply, action)
+  }
+
+  // ---- lines ----
+
+  override get searchable() {
+    return !this.readonly && this.form.state !== 'AUDIT'
+  }
+  override readonly searchForm = transferable
+  protected override lookup(code: string) {
+    return { code, type: this.voucherType, ...between(this.form) }
+  }
+
+  protected override refuseLine(line: GoodsLine) {
+    return acceptedCount(line) > 0 ? super.refuseLine(line) : '验收数量不能为0!'
+  }
+  override lineFigures(line: GoodsLine) {
+    const kind = this.priceKind(line)
+    const { confirmCount, confirmAmount } = line
+    return [countFormat(confirmCount), priceFormat(line.price, kind), amountFormat(confirmAmount, kind)] as const
+  }
+  override lineTone({ confirmCount: count, purchaseCount }: GoodsLine) {
+    return this.form.orderId ? orderedTone({ count, purchaseCount }) : ''
+  }
+  override get totals() {
+    const { confirmCount, confirmAmount } = this.extras()
+    return [
+      { label: '数量', text: countFormat(confirmCount) },
+      { label: '金额', text: amountFormat(confirmAmount, this.priceKind()) },
+    ]
+  }
+
+  control(operation: LineOperation) {
+    return new AcceptedLine(this, operation)
+  }
+}
+
+/** Expenses are shared by what has come of each goods, in whatever way the user had them shared: what hasn't come bears none. */
+export function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
+  const total = sum(lines, acceptedCount)
+  const share = total > 0 ? $calculate.chu(expenses, total) : 0
+  return lines.map(line => {
+    const confirmCount = acceptedCount(line)
+    const payPrice = confirmCount > 0 ? share : 0
+    const costPrice = $calculate.jia(payPrice, line.price)
+    return {
+      ...line,
+      confirmCount,
+      payPrice,
+      payTotalAmount: $calculate.cheng(payPrice, confirmCount),
+      costPrice,
+      costTotalAmount: payPrice ? $calculate.cheng(costPrice, confirmCount) : acceptedAmount(line),
+    }
+  })
+}
+
+/** The store counts what has come; its worth follows. */
+class AcceptedLine extends LinePopup<TransferAcceptance> {
+  readonly title = '设定验收信息'
+  override readonly needsDate = true
+
+  override start() {
+    const line = this.goodMsg
+    if (this.isNew) Object.assign(line, { price: line.deliveryPrice || 0, confirmCount: 0 })
+    line.applyTotalCount = toNumber(line.applyTotalCount) || smallUnits(line.applyCount, line.ratio)
+  }
+
+  fields() {
+    const { branchTransferAcceptUpdateConfirmCount = true } = this.page.settingForm
+    const { count, ratio, totalCount } = this.goodMsg
+    const sent = isMissing(totalCount) ? smallUnits(count, ratio) : totalCount
+    return [
+      quantity('applyCount', '申请数量', false),
+      quantity('count', '配送数量', false),
+      quantity('confirmCount', '验收数量', Boolean(branchTransferAcceptUpdateConfirmCount)),
+      quantity('applyTotalCount', '要货数量合计', false),
+      { ...quantity('totalCount', '配送数量合计', false), show: () => countFormat(sent) },
+      quantity('totalCheckCount', '验收数量合计', false),
+      price(false, 'price', '配送单价'),
+      amount(false, 'amount', '配送金额小计'),
+      amount(false, 'confirmAmount', '验收金额小计'),
+    ]
+  }
+
+  protected override recompute() {
+    const { confirmCount, ratio, price } = this.goodMsg
+    this.goodMsg.totalCheckCount = smallUnits(confirmCount, ratio)
+    this.goodMsg.confirmAmount = amountOf(confirmCount, price)
+  }
+
+  /** The price follows the rounded amount, as everywhere between the two stores. */
+  override settle() {
+    const line = this.goodMsg
+    const [count, worth] = [acceptedCount(line), acceptedAmount(line)]
+    if (!this.blind && count > 0 && worth > 0) line.price = $calculate.chu(worth, count).toFixed(4)
+  }
+}

@@ -1,0 +1,174 @@
+import { DateHelper } from '@/common/date-helper'
+import { reading } from '@/common/http'
+import { money, toNumber } from '@/common/number-format'
+import type { Action, GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
+import { acceptanceMarks } from '@/documents/editor/acceptance-edit'
+import { sendStep, sendWhole, takeStep } from '@/documents/editor/further-step'
+import { attachments, batchOut, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
+import type { Happening, SaveReply } from '@/documents/editor/voucher-protocol'
+import { Batches } from '@/documents/goods/batches'
+import { price, quantity } from '@/documents/goods/line-popup'
+import { ask } from '@/platform/dialogs'
+import type { Screen } from '@/platform/navigation'
+import { toast } from '@/platform/overlay'
+import { ifKnown, isMissing, smallUnits } from '@/rules/amounts'
+import { settledRows, TransferEdit, TransferLine } from '../transfer-edit'
+import { applicationRow, readApplication, taken } from './applications'
+
+/** Whether the sending store has less than that, as far as it is known. */
+const exceedsStock = ({ ratio, outStockCount }: GoodsLine, count: unknown): boolean =>
+  !isMissing(outStockCount) && toNumber(smallUnits(count, ratio)) > toNumber(outStockCount)
+
+/** A store sends what another one has asked for, out of its own batches and locations. */
+export default class TransferDelivery extends TransferEdit {
+  static instead({ query }: Screen) {
+    return query.confirm === 'true' ? DeliveryReview : undefined
+  }
+
+  /** The application that the list of those to be dealt with has handed over. */
+  private readonly handed = this.screen.query.applyVoucherId
+  /** Unsaved work opens again with it. */
+  override readonly keptAt: string | undefined = this.handed && this.addressWith('applyVoucherId', 'applyVoucherNo')
+
+  protected addressWith(...names: readonly string[]): string {
+    const { path, query } = this.screen
+    return `${path}?${new URLSearchParams(names.map(name => [name, query[name] ?? '']))}`
+  }
+
+  override readonly batches = new Batches(this, {
+    choice: 'outBatchOut',
+    limit: { popup: '调拨数量不能大于批次库存数量', save: '调拨数量不能大于批次库存量' },
+  })
+
+  private lacksHandler = false
+  readonly headerRows = [
+    applicationRow(({ form }) => !this.handed || form.applyVoucherId !== this.handed),
+    ...settledRows(shownOnly, 'out'),
+    { ...handler(), shown: () => this.lacksHandler },
+    batchOut,
+    text(' 送货信息', 'deliverer'),
+    text(' 配送费', 'freightAmountYuan'),
+    remark,
+    attachments,
+  ]
+
+  protected override initFormTable() {
+    this.lacksHandler = !this.form.purchaseId
+  }
+
+  override async init(happening?: Happening): Promise<boolean> {
+    const loaded = await super.init(happening)
+    const { handed: id, selectId, form, screen } = this
+    if (!loaded || !id || selectId || form.applyVoucherId || screen.query.draft) return loaded
+    const application = await reading('加载中', () => readApplication({ id, no: screen.query.applyVoucherNo ?? '' }))
+    if (!application || this.left) return loaded
+    const { deliverVoucherId } = application.header
+    if (!deliverVoucherId) return this.apply(taken(application))
+    toast('该申请单已有配送单')
+    this.selectId = String(deliverVoucherId)
+    return super.init('opened')
+  }
+
+  // ---- goods ----
+
+  override get hidesScanner() {
+    return true
+  }
+  override mayDelete() {
+    return false
+  }
+
+  /** The goods leave the sending store. */
+  override placeOf(): GoodsPlace {
+    const { outMerchantId, outWarehouseId, outLocationManage, hasBatch, warehouseBatchOutWay } = this.form
+    return {
+      side: 'out',
+      merchantId: outMerchantId,
+      warehouseId: outWarehouseId,
+      locationManage: outLocationManage,
+      hasBatch,
+      warehouseBatchOutWay,
+    }
+  }
+  protected override sides(): LocationSide[] {
+    return [{ label: '配送库位', title: 'out', ...this.placeOf() }]
+  }
+
+  protected override refuseLine(line: GoodsLine) {
+    return this.isZero(line) ? '申请数量不能为0!' : super.refuseLine(line)
+  }
+  protected override refuseSave(line: GoodsLine) {
+    if (this.isZero(line)) return `商品[${line.name}],调拨数量不能小于0`
+    const refusal = super.refuseSave(line)
+    return refusal ?? (exceedsStock(line, line.count) ? `商品[${line.name}],调拨数量不能大于库存数量` : undefined)
+  }
+
+  control(operation: LineOperation): TransferLine {
+    return new DeliveredLine(this, operation)
+  }
+}
+
+class DeliveredLine extends TransferLine<TransferDelivery> {
+  readonly word = '调拨'
+  protected readonly typesAmount = true
+
+  override fields() {
+    return [quantity('applyCount', '申请数量', false), price(false, 'applyAmount', '申请金额'), ...super.fields()]
+  }
+  override choices() {
+    return [{ label: '库存数量', text: ifKnown(this.goodMsg.outStockCount, money) }, ...super.choices()]
+  }
+}
+
+/** The other store has accepted less than was sent: the sender puts his approved delivery right, and finishes it. */
+class DeliveryReview extends TransferDelivery {
+  override readonly keptAt = this.addressWith('confirm')
+  override readonly approves = 'check'
+  override readonly buttons = ['保存', '复审'] as const
+  override readonly searches = false
+  override get mark() {
+    return acceptanceMarks[this.form.confirmState ?? ''] ?? super.mark
+  }
+  protected override isClosed({ confirmState }: TransferDelivery['form']) {
+    return confirmState !== 'RECHECK'
+  }
+  protected override get approvable() {
+    return true
+  }
+  override bar() {
+    const [leave, ...steps] = super.bar()
+    return leave ? [{ ...leave, run: () => this.goBack() }, ...steps] : []
+  }
+
+  protected override refuseSave(line: GoodsLine) {
+    return exceedsStock(line, line.confirmCount) ? `商品[${line.name}],验收数量不能大于库存数量` : undefined
+  }
+  protected override extras() {
+    const { state, orderTime } = this.form
+    return { state, orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00'), applyVouchers: [] }
+  }
+  protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
+    const agrees = await ask(action === 'AUDIT' ? '是否确认复审？' : '是否确认保存？')
+    if (agrees) await sendWhole(this, action, step => this.sendForm(step, body))
+  }
+  protected override post(action: Action, body: VoucherSaveBody) {
+    return sendStep(this, { NOAUDIT: `${this.selectId}/reAuditSave`, AUDIT: `${this.selectId}/reAudit` }, action, body)
+  }
+  /** The answer to a save says nothing of the delivery. */
+  protected override isNamed() {
+    return true
+  }
+  protected override async accepted(reply: SaveReply, action: Action) {
+    return takeStep(this, reply, action)
+  }
+
+  override control(operation: LineOperation) {
+    return new ReviewedLine(this, operation)
+  }
+}
+
+class ReviewedLine extends DeliveredLine {
+  override fields() {
+    return [quantity('confirmCount', '验收数量', false), ...super.fields()]
+  }
+}

@@ -1,0 +1,92 @@
+import { amountFormat, priceFormat } from '@/common/number-format'
+import type { GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import type { Change } from '@/documents/editor/document-edit'
+import type { HeaderRow } from '@/documents/editor/header-rows'
+import { read, type SourceRef, sourceOf, sources } from '@/documents/editor/source-documents'
+import { flattenEnums } from '@/forms/reply-fields'
+import { field, madeBy } from '@/lists/card-rows'
+import { ask, open } from '@/platform/dialogs'
+import { toastFailure } from '@/platform/overlay'
+import { SelectDocuments } from '@/select-model'
+import { documentNo } from '@/select-model/search-fields'
+
+const voucherType = 'SL_BRANCH_TRANSFER_APPLY'
+
+interface Application extends SourceRef {
+  header: VoucherHeader
+  lines: readonly GoodsLine[]
+}
+
+/** An application as it stands now; nothing once the user has been told why. */
+export async function readApplication({ id, no }: SourceRef): Promise<Application | undefined> {
+  const content = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { id, voucherType, hasNew: true })
+  if (content?.voucher && content.details) {
+    return { id, no, header: flattenEnums(content.voucher), lines: content.details }
+  }
+  if (content) toastFailure('查询失败')
+  return undefined
+}
+
+/** What a delivery takes over: the two stores and their scheme, how the sender's warehouse works, and the goods. */
+const settled: readonly (keyof VoucherHeader)[] = [
+  ...(['merchantId', 'merchantName', 'warehouseId', 'warehouseName'] as const),
+  ...(['outMerchantId', 'outMerchantName', 'outWarehouseId', 'outWarehouseName', 'outLocationManage'] as const),
+  ...(['schemeId', 'schemeName'] as const),
+]
+export const taken = ({ id, no, header, lines }: Application): Change => ({
+  header: {
+    applyVoucherId: id,
+    applyVoucherNo: no,
+    ...Object.fromEntries(settled.map(field => [field, header[field]])),
+    hasBatch: header.outHasBatch,
+    warehouseBatchOutWay: header.outWarehouseBatchOutWay,
+  },
+  lines: lines.map((line, index) => ({
+    ...line,
+    index,
+    applyCount: line.count,
+    applyAmount: line.amount,
+    outStockCount: line.realOutStockCount,
+    outStockCost: line.realStockCost,
+  })),
+})
+
+const chosen = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) => sourceOf(applyVoucherId, applyVoucherNo)
+
+/** The application that a delivery answers: one that waits for its goods. */
+export const applicationRow = (enabled: HeaderRow['enabled']): HeaderRow => ({
+  ...sources({
+    label: '申请单',
+    field: 'applyVoucherNo',
+    enabled,
+    chosen,
+    choose: ({ form, tableData }) => {
+      const isSame = ({ id }: SourceRef) => tableData.length > 0 && String(id) === String(form.applyVoucherId)
+      return open(SelectDocuments, {
+        voucherType,
+        priceKind: 'DELIVERY_PRICE',
+        query: { state: 'AUDIT', type: 'DELIVERY', hasNoDelivery: true },
+        fields: [documentNo()],
+        rows: [
+          field('调拨申请门店', 'merchantName'),
+          { label: '单据数量', text: row => priceFormat(row.count, null) },
+          { label: '单据金额', text: (row, kind) => amountFormat(row.amount, kind) },
+          madeBy,
+        ],
+        chosen: chosen(form),
+        none: '请选择单据',
+        accept: async ([row]) =>
+          (row && isSame(row)) || Boolean(await ask('切换调拨申请单会切换当前单据信息，是否确定切换？')),
+      })
+    },
+    async take([row]) {
+      const application = await readApplication(row)
+      const { deliveryState, deliveryStateText } = application?.header ?? {}
+      // a colleague was quicker
+      if (deliveryState === 'DELIVERY') toastFailure(`申请单【${row.no}】${deliveryStateText}`, 3000)
+      else if (application) return { ask: false, ...taken(application) }
+      return undefined
+    },
+  }),
+  hint: '点击选择调拨申请单',
+})

@@ -1,0 +1,35 @@
+import { keyOf } from '@/common/voucher'
+import { countTotal, deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/document-list'
+import { push } from '@/platform/navigation'
+import { bySender, figures, followers, handled, into, outOf, progress, states } from '../transfer-list'
+
+export default {
+  title: '调拨配送单',
+  voucherType: 'SL_BRANCH_TRANSFER_DELIVERY',
+  priceKind: 'DELIVERY_PRICE',
+  filters: { type: 'DELIVERY' },
+  fields: bySender('inWarehouse'),
+  states,
+  rows: [
+    ...followers,
+    into,
+    outOf,
+    progress('confirmState'),
+    figures('申请数量金额', 'applyCount', 'applyAmount'),
+    figures('配送数量金额', 'count', 'amount'),
+    handled,
+  ],
+  totals: [countTotal()],
+  buttons: [
+    viewButton,
+    editButton,
+    {
+      text: '复审',
+      code: 'check',
+      shown: row => keyOf(row.confirmState) === 'RECHECK',
+      run: (_, { id }) =>
+        push(`/pages/storeAllocation/transfersDeliveryManage/add?id=${encodeURIComponent(id)}&confirm=true`),
+    },
+    deleteButton,
+  ],
+} satisfies ListKind

@@ -1,0 +1,40 @@
+import type { Action, GoodsLine } from '@/common/voucher'
+import { untilNumbered } from '@/documents/editor/header-rows'
+import { organisation } from '@/documents/editor/place-rows'
+import { ask } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import TransferRequest, { requestRows, schemeFields, warehouseFields } from '../transfersApplyManage/add'
+
+/** The store that is asked reads the application, and may put its quantities right. */
+export default class TransferHandling extends TransferRequest {
+  override readonly headerRows = requestRows(
+    untilNumbered([
+      organisation('调入机构', { clears: [...warehouseFields, ...schemeFields], always: warehouseFields }),
+    ])[0]!,
+  )
+
+  /** Only approved ones come here: the state would say nothing. */
+  override get mark(): readonly [string | undefined, string] {
+    return [undefined, super.mark[1]]
+  }
+  override get pickerType() {
+    return ''
+  }
+
+  override mayDelete() {
+    return false
+  }
+  protected override refuseLine(line: GoodsLine) {
+    return this.isZero(line) ? '申请数量不能为0!' : super.refuseLine(line)
+  }
+  /** Lines without a quantity are saved as they are, and go only before an approval. */
+  protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
+    return action === 'AUDIT' ? super.zeroLines(lines, action) : []
+  }
+  protected override async agreesToDrop(zero: readonly GoodsLine[]) {
+    if (!(await ask('当前存在调拨数量为0的商品,是否确认过滤后审核'))) return false
+    const isLeft = zero.length < this.tableData.length
+    if (!isLeft) toast('当前单据申请数量为0')
+    return isLeft
+  }
+}

@@ -1,0 +1,40 @@
+import { type DocumentRow, keyOf } from '@/common/voucher'
+import { countTotal, deleteButton, type ListKind, viewButton } from '@/documents/list/document-list'
+import { countAndAmount } from '@/lists/card-rows'
+import { push } from '@/platform/navigation'
+import { bySender, followers, handled, into, outOf, progress, states } from '../transfer-list'
+
+const delivery = '/pages/storeAllocation/transfersDeliveryManage/add'
+
+/** An application becomes one delivery: a new one, or the one that has been begun. */
+function deliver({ id, no, deliverVoucherId }: DocumentRow): void {
+  const query: Record<string, string> = deliverVoucherId
+    ? { id: String(deliverVoucherId) }
+    : { applyVoucherId: id, applyVoucherNo: no }
+  void push(`${delivery}?${new URLSearchParams(query)}`)
+}
+
+export default {
+  title: '调拨申请处理单',
+  voucherType: 'SL_BRANCH_TRANSFER_APPLY',
+  priceKind: 'DELIVERY_PRICE',
+  creates: null,
+  filters: { type: 'DELIVERY', state: 'AUDIT' },
+  fields: bySender(),
+  states,
+  stateHint: null,
+  rows: [...followers, outOf, into, progress('deliveryState'), countAndAmount(), handled],
+  totals: [countTotal()],
+  buttons: [
+    viewButton,
+    {
+      text: '处理',
+      code: 'update',
+      shown: ({ state, deliveryState }) => keyOf(state) === 'AUDIT' && keyOf(deliveryState) !== 'DELIVERY',
+      run: (_, row) => deliver(row),
+    },
+    deleteButton,
+  ],
+  // whoever deals with applications may see no other list
+  editors: [delivery],
+} satisfies ListKind
