@@ -62,6 +62,8 @@ export interface RowOption {
   text: string
   value: unknown
   off?: boolean
+  /** It says no: chosen, it isn't in the colour of what is on. */
+  no?: boolean
 }
 
 interface RowButton<Page> {

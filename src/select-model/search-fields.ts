@@ -140,8 +140,8 @@ export function optionField(
     icon: 'icondingdan',
     folded,
     hasClear: true,
-    async pick() {
-      const option = await open(SelectCustomer, { title, valueList })
+    async pick(values) {
+      const option = await open(SelectCustomer, { title, valueList, chosen: values[`${name}Text`] })
       return option && [option.value ?? option.key, option.text]
     },
   }

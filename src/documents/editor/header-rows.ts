@@ -54,8 +54,8 @@ export const oneOf = (
 ): HeaderRow => ({
   label,
   field: text,
-  async pick() {
-    const option = await open(SelectCustomer, { title: label, valueList })
+  async pick({ form }) {
+    const option = await open(SelectCustomer, { title: label, valueList, chosen: form[text] })
     return option && { header: { [text]: option.text, ...(value && { [value]: option.value }) } }
   },
   ...more,
@@ -68,7 +68,11 @@ export const batchOut: HeaderRow = {
   value: page => page.batches?.choiceText,
   shown: page => page.settingForm.settingBatchOut === 'XZ',
   async pick(page) {
-    const option = await open(SelectCustomer, { title: '出库方式', valueList: batchList })
+    const option = await open(SelectCustomer, {
+      title: '出库方式',
+      valueList: batchList,
+      chosen: page.batches?.choiceText,
+    })
     return option && { header: page.batches?.chosen(String(option.value)) }
   },
 }
@@ -131,8 +135,9 @@ export function priceSetting(label: string, title = '采购单价'): HeaderRow {
     field: 'supplierName',
     value: page => priceBasisText(priceBasis(page.settingForm)),
     shown: page => Boolean(page.form.supplierId),
-    async pick() {
-      const option = await open(SelectCustomer, { title, valueList: [...priceTypes] })
+    async pick({ settingForm }) {
+      const chosen = priceBasisText(priceBasis(settingForm))
+      const option = await open(SelectCustomer, { title, valueList: [...priceTypes], chosen })
       return option && { settings: { supPriceSetting: option.key } }
     },
   }

@@ -62,8 +62,9 @@ function typed(label: string, field: string, type: 'ipt' | 'num' = 'ipt'): Row {
 const chosen = (label: string, field: string, title: string, list: readonly (string | number)[]): Row => ({
   label,
   field,
-  async pick() {
-    const option = await open(SelectCustomer, { title, valueList: list.map(one => ({ text: String(one) })) })
+  async pick({ form }) {
+    const valueList = list.map(one => ({ text: String(one) }))
+    const option = await open(SelectCustomer, { title, valueList, chosen: String(form[field]) })
     return option && { [field]: list.find(one => String(one) === option.text) }
   },
 })

@@ -12,7 +12,7 @@ import { type CategoryRecord, flags, NO_PARENT, WHOLE_TREE } from './category-re
 type Lengths = Partial<Record<'no1' | 'no2' | 'no3' | 'no4', number>>
 
 const switched = (on: unknown, off: unknown): RowOption[] => [
-  { text: '禁用', value: off },
+  { text: '禁用', value: off, no: true },
   { text: '启用', value: on },
 ]
 

@@ -88,6 +88,7 @@ export class GoodsDetail extends Behaviour {
       return false
     }
     this.goods = goods
+    this.openAlone(extendList ?? [])
     this.lists = views.map(view => this.listOf(view, goodsId))
     const first = this.lists[0]!
     first.rows = extendList ?? []
@@ -103,7 +104,9 @@ export class GoodsDetail extends Behaviour {
       const reply = await settled($http.get<Row[] | Detail>(path, { goodsId, ...query }))
       if (!isDone(reply)) return { failure: reply?.message || '请求失败' }
       const content = reply?.content
-      return { rows: (Array.isArray(content) ? content : content?.extendList) ?? [], last: true }
+      const rows = (Array.isArray(content) ? content : content?.extendList) ?? []
+      this.openAlone(rows)
+      return { rows, last: true }
     }
     return new PagedList(fetchAll, 0, WAIT)
   }
@@ -112,6 +115,11 @@ export class GoodsDetail extends Behaviour {
   selectTab(tab: number): void {
     this.tab = tab
     void this.list?.reload()
+  }
+
+  /** There is nothing to choose from. */
+  private openAlone(rows: readonly Row[]): void {
+    if (rows.length === 1) this.unfolded = 0
   }
 
   unfold(index: number): void {

@@ -31,6 +31,8 @@ export interface View {
   head?: (row: Row) => unknown
   /** The field that tells several rows of one organisation apart. */
   part?: string
+  /** What people come for: it is read before a row is opened. */
+  leads?: Fact
   sections: readonly Section[]
 }
 
@@ -137,7 +139,13 @@ const purchases: readonly Section[] = Object.entries({
 }))
 
 export const views: readonly View[] = [
-  { text: '机构属性', path: 'goods/goods/getGoodsDetail', filters: ['orgId'], sections: settings },
+  {
+    text: '机构属性',
+    path: 'goods/goods/getGoodsDetail',
+    filters: ['orgId'],
+    leads: amount('零售价', 'price'),
+    sections: settings,
+  },
   {
     text: '供应商信息',
     path: 'goods/goods/getGoodsSupplierDetail',
@@ -162,6 +170,7 @@ export const views: readonly View[] = [
     path: 'goods/goods/getGoodsStockInfo',
     filters: ['orgId', 'warehouseId'],
     part: 'warehouseName',
+    leads: amount('库存数量', 'count'),
     sections: [
       {
         facts: [

@@ -101,7 +101,8 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   // ---- choices ----
 
   async pickType(): Promise<Partial<GroupForm> | undefined> {
-    const option = await open(SelectCustomer, { title: '集合类型', valueList: this.options.goodsType ?? [] })
+    const { goodsType: valueList = [] } = this.options
+    const option = await open(SelectCustomer, { title: '集合类型', valueList, chosen: this.form.typeText })
     const question = '切换集合类型将清空集合档案明细,是否继续?'
     if (!option || (this.tableData.length > 0 && !(await ask(question)))) return undefined
     const none = ([1, 2, 3] as const).flatMap(at => [

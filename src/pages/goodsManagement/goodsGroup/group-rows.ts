@@ -17,7 +17,7 @@ const units: Option[] = [
   { key: '1', text: '公斤' },
 ]
 const yesOrNo: RowOption[] = [
-  { text: '否', value: false },
+  { text: '否', value: false, no: true },
   { text: '是', value: true },
 ]
 
@@ -44,8 +44,8 @@ const basics: readonly Row[] = [
     field: 'stateText',
     must: true,
     enabled: isNew,
-    async pick() {
-      const option = await open(SelectCustomer, { title: '集合状态', valueList: states })
+    async pick({ form }) {
+      const option = await open(SelectCustomer, { title: '集合状态', valueList: states, chosen: form.stateText })
       return option && { state: option.key, stateText: option.text }
     },
   },
@@ -55,8 +55,9 @@ const basics: readonly Row[] = [
     field: 'valueUnitText',
     shown: isOfType('COUNT_LADDER'),
     enabled: isNew,
-    async pick() {
-      const option = await open(SelectCustomer, { title: '称重商品起购单位', valueList: units })
+    async pick({ form }) {
+      const title = '称重商品起购单位'
+      const option = await open(SelectCustomer, { title, valueList: units, chosen: form.valueUnitText })
       return option && { valueUnit: Number(option.key), valueUnitText: option.text }
     },
   },

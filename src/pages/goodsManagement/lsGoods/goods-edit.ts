@@ -242,7 +242,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return row && { brandId: row.id, brandName: row.name }
   }
   async pickState(): Promise<Partial<GoodsRecord> | undefined> {
-    const option = await open(SelectCustomer, { title: '商品状态', valueList: this.options.states })
+    const { states: valueList } = this.options
+    const option = await open(SelectCustomer, { title: '商品状态', valueList, chosen: this.form.stateText })
     return option && { state: option.key, stateText: option.text }
   }
   async pickType(): Promise<Partial<GoodsRecord> | undefined> {
@@ -250,6 +251,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const option = await open(SelectCustomer, {
       title: '商品类型',
       valueList: this.options.goodsType,
+      chosen: this.form.goodTypeName,
       refuses: ({ key }: Option) => refusesType(key, sellWay),
     })
     return option && this.goodsTypeChange({ goodsType: option.key, goodTypeName: option.text })

@@ -9,11 +9,11 @@ import { isForeign, isScaled } from './goods-record'
 type Row = FormRow<GoodsEdit>
 
 const noOrYes: RowOption[] = [
-  { text: '否', value: false },
+  { text: '否', value: false, no: true },
   { text: '是', value: true },
 ]
 const offOrOn: RowOption[] = [
-  { text: '停用', value: false },
+  { text: '停用', value: false, no: true },
   { text: '启用', value: true },
 ]
 

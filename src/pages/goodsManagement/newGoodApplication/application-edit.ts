@@ -46,6 +46,7 @@ export class ApplicationEdit extends RecordEdit<Application> {
     const option = await open(SelectCustomer, {
       title: '商品类型',
       valueList: this.options.goodsTypes,
+      chosen: this.form.goodTypeName,
       refuses: ({ key }: Option) => refusesType(key),
     })
     return option && { goodsType: option.key, goodTypeName: option.text }
@@ -62,7 +63,11 @@ export class ApplicationEdit extends RecordEdit<Application> {
     return { supplierId: row.id, supplierName: row.name, supplierType, supplierTypeText }
   }
   async pickSupplierType(): Promise<Partial<Application> | undefined> {
-    const option = await open(SelectCustomer, { title: '供应商类型', valueList: this.options.supplierType })
+    const option = await open(SelectCustomer, {
+      title: '供应商类型',
+      valueList: this.options.supplierType,
+      chosen: this.form.supplierTypeText,
+    })
     return option && { supplierType: option.key, supplierTypeText: option.text }
   }
 

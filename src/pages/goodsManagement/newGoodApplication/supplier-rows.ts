@@ -43,7 +43,11 @@ const choice = (
   field,
   hint: `点击选择${title}`,
   async pick(page) {
-    const option = await open(SelectCustomer, { title, valueList: options(page) })
+    const option = await open(SelectCustomer, {
+      title,
+      valueList: options(page),
+      chosen: (page.form as Record<string, unknown>)[field],
+    })
     return option && change(page, option)
   },
 })

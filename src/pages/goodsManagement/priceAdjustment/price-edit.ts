@@ -152,7 +152,7 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
       must: true,
       value: () => Boolean(this.form.updateGoods),
       options: [
-        { text: '否', value: false },
+        { text: '否', value: false, no: true },
         { text: '是', value: true },
       ],
       enabled: () => this.settingForm.hasUpdateGoods === true,

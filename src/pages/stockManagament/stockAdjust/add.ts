@@ -115,7 +115,9 @@ export default class StockAdjust extends DocumentEditMixin {
       field: 'typeName',
       must: true,
       pick: async () => {
-        const chosen: AdjustType | undefined = await open(SelectCustomer, { title: '调整类型', valueList: this.types })
+        const { types: valueList, form } = this
+        const options = { title: '调整类型', valueList, chosen: form.typeName }
+        const chosen: AdjustType | undefined = await open(SelectCustomer, options)
         if (!chosen) return undefined
         const { type, text: typeName, orderType, storeType } = chosen
         return { header: { type, typeName, orderType, storeType } }

@@ -54,8 +54,12 @@ export default class LadderPriceAdjust extends PriceAdjustment {
         label: '集合类型',
         field: 'ladderGroupTypeText',
         must: true,
-        async pick() {
-          const type = await open(SelectCustomer, { title: '集合类型', valueList: ladderTypes })
+        pick: async () => {
+          const type = await open(SelectCustomer, {
+            title: '集合类型',
+            valueList: ladderTypes,
+            chosen: this.form.ladderGroupTypeText,
+          })
           const header = { ladderGroupType: type?.value, ladderGroupTypeText: type?.text }
           return type && { ask: '切换选择方式将会清空选择的阶梯集合，是否确认切换?', header, lines: [] }
         },
