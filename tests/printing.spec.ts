@@ -69,6 +69,8 @@ test('a printer is found once, and prints the tags of a document while the user 
   await button('打印').click()
   await sheet('请选择打印模板').getByText('货架价签').click()
   await expect(text('正在打印 0/2')).toBeVisible()
+  // an impatient second tap prints nothing more
+  await sheet('请选择打印模板').getByText('货架价签').click({ force: true })
   await button('关闭').click()
   await button('保存').click()
   await expect(page.getByText('保存成功')).toBeVisible()

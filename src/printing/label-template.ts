@@ -164,7 +164,7 @@ export async function printLabels(template: LabelTemplate, records: readonly Lab
   moved()
   const printer = await requirePrinter()
   if (printer)
-    printAll(
+    void printAll(
       records.map(record => encode(labelOf(template, record))),
       printer,
     )

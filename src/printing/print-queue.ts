@@ -18,6 +18,8 @@ interface Job {
   unit: string
   position: number
   stopped: boolean
+  /** It is printed, or won't be. */
+  ended: () => void
 }
 
 const waiting: Job[] = []
@@ -37,8 +39,10 @@ function tell(job: Job): void {
 /** What else waits for a printer that is gone would come out long after, unasked for. Says how many those were. */
 function dropOthers({ device }: Job): number {
   const others = waiting.splice(1)
-  waiting.push(...others.filter(other => other.device.deviceId !== device.deviceId))
-  return others.length + 1 - waiting.length
+  const dropped = others.filter(other => other.device.deviceId === device.deviceId)
+  waiting.push(...others.filter(other => !dropped.includes(other)))
+  for (const { ended } of dropped) ended()
+  return dropped.length
 }
 
 /** Sends a piece, again if need be; false when the printer doesn't take it. */
@@ -97,20 +101,26 @@ async function work(): Promise<void> {
   for (let job = waiting[0]; job; job = waiting[0]) {
     await print(job)
     waiting.shift()
+    job.ended()
   }
   running = false
   overlay.work = undefined
 }
 
-/** Prints labels, one after the other, while the user goes on working. What was sent before comes first. */
-export function printAll(parts: readonly Uint8Array[], device: BlueDevice, unit = '张'): void {
+/**
+ * Prints labels, one after the other, while the user goes on working. What was sent before comes first. Whoever waits for
+ * the promise knows when nothing more comes.
+ */
+export async function printAll(parts: readonly Uint8Array[], device: BlueDevice, unit = '张'): Promise<void> {
   const bytes = Uint8ArraysToUint8Array(parts)
   if (bytes.length === 0) return
   let end = 0
   const ends = parts.map(part => (end += part.length))
-  waiting.push({ device, bytes, ends, unit, position: 0, stopped: false })
-  void work()
+  await new Promise<void>(ended => {
+    waiting.push({ device, bytes, ends, unit, position: 0, stopped: false, ended })
+    void work()
+  })
 }
 
 /** Prints a receipt, or whatever else is one piece. */
-export const writeData = (bytes: Uint8Array, device: BlueDevice): void => printAll([bytes], device)
+export const writeData = (bytes: Uint8Array, device: BlueDevice): void => void printAll([bytes], device)

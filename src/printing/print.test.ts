@@ -62,7 +62,7 @@ test('pieces of twenty go out in order, each after a pause, and a lost one again
 })
 
 test('a printer that is gone ends the job; the next one first ends the broken command', async () => {
-  printAll([part(30, 1), part(30, 2)], printer)
+  void printAll([part(30, 1), part(30, 2)], printer)
   await pass(2)
   write.mockRejectedValue(new Error('no link'))
   await pass(11)
@@ -83,19 +83,21 @@ test('a printer that is gone ends the job; the next one first ends the broken co
 
 test('what waits for a printer that is gone is not printed later, and doesn’t hide how far the first job came', async () => {
   const gone = { ...printer, deviceId: 'P2' }
-  printAll([part(20, 1), part(20, 2)], gone)
-  writeData(part(3, 8), gone)
+  void printAll([part(20, 1), part(20, 2)], gone)
+  const dropped = vi.fn()
+  void printAll([part(3, 8)], gone).then(dropped)
   writeData(part(3, 9), printer)
   await pass(1)
   for (let tries = 0; tries < 10; tries++) write.mockRejectedValueOnce(new Error('no link'))
   await pass(10)
   expect(overlay.toast).toBe('打印中断，已完整打印1张，共2张，另有1个任务未打印')
+  expect(dropped).toHaveBeenCalledOnce()
   await pass(5)
   expect(written.map(([byte]) => byte)).toEqual([1, 9])
 })
 
 test('who stops a print gets the label that has begun', async () => {
-  printAll([part(25, 1), part(25, 2), part(25, 3)], printer)
+  void printAll([part(25, 1), part(25, 2), part(25, 3)], printer)
   await pass(1)
   expect(overlay.work?.text).toBe('正在打印 0/3')
   overlay.work?.stop()

@@ -65,7 +65,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   abstract readonly nextChecks: readonly Check[]
   abstract readonly saveChecks: readonly Check[]
   get mark(): readonly [text: string | undefined, colour: string] {
-    return marks[this.form.state ?? ''] ?? [this.form.stateText, 'var(--warning)']
+    const { state = '', stateText } = this.form
+    return marks[state] ?? [stateText, stateText ? 'var(--warning)' : 'var(--text-soft)']
   }
   /** Whether it prints: the frame then shows the printer. */
   readonly prints: boolean = false
