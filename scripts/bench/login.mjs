@@ -5,8 +5,11 @@ import { fileURLToPath } from 'node:url'
 import { gzipSync } from 'node:zlib'
 import { build, preview } from 'vite'
 
-const GOAL = 80
+const GOAL = 43
 const RUNS = 5
+
+/** The table of all other screens is fetched behind the sign-in, which works without it. */
+const BEHIND = /\/routes-[^/]*\.js$/
 
 /** What a page asks for from an empty cache until it is at rest, and how long its first button takes to be there. */
 async function load(browser, address) {
@@ -22,7 +25,8 @@ async function load(browser, address) {
 
   let script = 0
   for (const response of responses) {
-    if (response.request().resourceType() === 'script') script += gzipSync(await response.body()).length
+    const needed = response.request().resourceType() === 'script' && !BEHIND.test(response.url())
+    if (needed) script += gzipSync(await response.body()).length
   }
   const own = new URL(address).host
   const foreign = responses.map(response => new URL(response.url())).filter(url => url.host && url.host !== own)

@@ -125,7 +125,7 @@ export async function bench({ browser, address }) {
   const row = (name, time, goal) => console.log(`  ${name.padEnd(44)}${time.toFixed(0).padStart(4)} ms (goal: ${goal})`)
   console.log(`\nWith the processor slowed ${SLOWER} times`)
   row(`a line stored among ${LINES}`, median(stored), 33)
-  row('from the reply to a scan to the open popup', median(opened), 50)
+  row('from the reply to a scan to the open popup', median(opened), 33)
   row(`a frame while ${documents} documents are scrolled`, median(frames), 17)
   row('  the slowest in twenty', sorted(frames)[Math.floor(frames.length * 0.95)], 17)
 }
