@@ -62,6 +62,8 @@ export interface DocumentType {
   exampleLine?: (line: Row, n: number, voucher: Row) => Row
   /** What a load says anew of each line, such as what is in stock by now. */
   current?: (line: Row, voucher: Row) => Row
+  /** The header as the office keeps it, where that isn't as it was sent. */
+  written?: (voucher: Row) => Row
   /** Refuses an audit that the books don't allow, and enters in other documents what follows from it. */
   approve?: (stored: Stored, books: Books) => void
   /** Figures of the header that are worked out in a way of their own. */

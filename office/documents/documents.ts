@@ -231,15 +231,17 @@ export class Documents implements Books {
   #prefixOf = (type: string) => this.types[type]?.prefix ?? 'DJ'
 
   #write(stored: Stored, voucher: Row, details: Row[]): void {
+    const { written, leaves, figures } = this.types[stored.type] ?? {}
+    const header = withNames(written?.(voucher) ?? voucher, leaves)
     // Lines are numbered through the range of the goods' ids: the two must never be taken for each other.
     stored.details = details.map((line, i) =>
       line.details ? line : { ...line, id: String(1021 + i), goodsType: goodsTypeOf(line) },
     )
     stored.voucher = {
       operatorTime: timeText(this.now()),
-      ...withNames(voucher, this.types[stored.type]?.leaves),
+      ...header,
       ...sums(stored.details),
-      ...this.types[stored.type]?.figures?.(stored.details),
+      ...figures?.(stored.details),
     }
   }
 }

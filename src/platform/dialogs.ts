@@ -88,6 +88,8 @@ export interface Question {
   title?: string
   confirmText?: string
   cancelText?: string
+  /** What stands out in the text. */
+  strong?: string
   /** What "确定" takes away doesn't come back. */
   danger?: boolean
   /** A notice: there is nothing to cancel. */

@@ -1,0 +1,90 @@
+/** Coupons of members: looked up by their code, and written off once at the counter. */
+
+import { findOrganisation, organisations } from '../company/master.ts'
+import type { Part, Routes } from '../desk/desk.ts'
+import { Refusal, type Row, Told } from '../protocol/http.ts'
+import { kept } from '../protocol/kept.ts'
+import { Records } from '../protocol/records.ts'
+import { addDays, dayText, timeText } from '../protocol/time.ts'
+
+interface Coupon extends Row {
+  id: string
+  no: string
+  state: string
+  /** The only shop where it is good; any, where none is named. */
+  shopId?: string
+}
+
+const types = [
+  { key: 'CASH', text: '代金券' },
+  { key: 'DISCOUNT', text: '折扣券' },
+  { key: 'REDUCE', text: '满减券' },
+]
+const [home, next] = organisations
+
+/** One of each kind. The last digits of a code tell what is odd about it. */
+const examples = (now: Date): Coupon[] =>
+  [
+    { no: '660001', couponName: '满50减10', couponType: 'REDUCE', state: 'NOUSE' },
+    { no: '660002', couponName: '熟食八折', couponType: 'DISCOUNT', state: 'NOUSE' },
+    { no: '660003', couponName: '20元代金券', couponType: 'CASH', state: 'USED', orgId: home!.id, goodsNo: '100012' },
+    { no: '660004', couponName: '中秋礼券', couponType: 'CASH', state: 'FAILURE', endTime: addDays(now, -3) },
+    { no: '660005', couponName: '老会员券', couponType: 'CASH', state: 'ZUOFEI' },
+    { no: '660006', couponName: '解放路店开业券', couponType: 'CASH', state: 'NOUSE', shopId: next!.id },
+    // nobody has taken it yet
+    { no: '660007', couponName: '到店礼', couponType: 'GIFT', state: 'NOUSE', name: null, phone: null, sn: null },
+    {
+      no: '660008',
+      couponName: '长期有效券',
+      couponType: 'REDUCE',
+      state: 'NOUSE',
+      startTime: null,
+      couponTypes: null,
+    },
+  ].map((coupon, at) => ({
+    ...{ id: String(9101 + at), couponNo: `YHQ2026${String(at + 1).padStart(4, '0')}`, couponTypes: types },
+    ...{ sn: `8800${1000 + at}`, name: ['王芳', '李娜', '张敏'][at % 3], phone: `1390000${1000 + at}` },
+    ...{ goodsNo: null, dynamicCode: coupon.state === 'USED' ? '300117' : null },
+    ...{ startTime: timeText(addDays(now, -30)), createAt: timeText(now) },
+    ...coupon,
+    endTime: timeText(coupon.endTime ?? addDays(now, 30)),
+  }))
+
+const coupons = kept(now => new Records<Coupon>('优惠券', examples(now)))
+/** The one code that counts: each is good once, and only until the next is asked for. */
+const dynamic = kept(() => ({ count: 0, code: '' }))
+
+const refusals: Record<string, string> = { USED: '优惠券已被使用', FAILURE: '优惠券已失效', ZUOFEI: '优惠券已作废' }
+
+const routes: Routes = {
+  'GET marketing/couponRules/getScanCouponRecord': ({ call: { params }, desk }) => {
+    const found = coupons().all.find(({ no }) => no === params.no)
+    if (!/^\d*$/.test(String(params.no ?? ''))) throw new Refusal('优惠券码格式不正确')
+    return found && { ...found, checkedAt: dayText(desk.now()) }
+  },
+  'POST marketing/couponRules/getDynamicCode': () => {
+    const last = dynamic()
+    last.count++
+    last.code = String(300_200 + last.count * 37)
+    return last.code
+  },
+  'POST marketing/couponRules/writeOffCoupon': ({ call: { params }, desk }) => {
+    const coupon = coupons().find(params.id)
+    const last = dynamic()
+    if (!last.code || last.code !== params.dynamicCode) throw new Refusal('动态码不正确或已过期')
+    if (!findOrganisation(params.orgId)) throw new Refusal('核券机构不存在')
+    if (coupon.state !== 'NOUSE') throw new Refusal(refusals[coupon.state]!)
+    if (coupon.shopId && coupon.shopId !== params.orgId) throw new Refusal('此优惠券不能在该机构使用')
+    last.code = ''
+    const { orgId, orderNo, orderAmount, goodsNo, dynamicCode } = params
+    const used = { orgId, orderNo, orderAmount, goodsNo, dynamicCode, state: 'USED', createAt: timeText(desk.now()) }
+    coupons().put({ ...coupon, ...used })
+    return new Told('核销成功')
+  },
+  'GET marketing/couponRules/queryWriteOffRecords': ({ call: { params } }) => {
+    const used = coupons().all.filter(({ state }) => state === 'USED')
+    return new Records('核券记录', used).page(params)
+  },
+}
+
+export const memberCoupons: Part = { routes }

@@ -1,0 +1,104 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { today } from '@/common/date-helper'
+import type { GoodsLine } from '@/common/voucher'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import { overlay } from '@/platform/overlay'
+import { type LabelRecord, templateIn } from '@/printing/label-template'
+import { SelectMerchant } from '@/select-model'
+import { answer, enterLine, openEditor, openLine, press, say, typeInto, useDesk } from '@/testing/desk'
+import type GoodsCode from './add'
+import PrintTemplate from './PrintTemplate.vue'
+
+const printed = vi.hoisted(() => [] as LabelRecord[])
+vi.mock(import('@/printing/label-template'), async original => ({
+  ...(await original()),
+  printLabels: async (_, records) => void printed.push(...records),
+}))
+beforeEach(() => void printed.splice(0))
+
+const desk = useDesk()
+
+async function opened(query?: Record<string, string>) {
+  const page = await openEditor<GoodsCode>('marketing/goodsCode', query)
+  await page.init()
+  return page
+}
+const rice: GoodsLine = { goodsId: '1021', goodsItemId: '1021', no: '100021', name: '大米', price: 12.5 }
+
+test('a reduced goods gets its codes with the approval, and a label for each', async () => {
+  const page = await opened()
+  const { expireAt, foundTime, targetTypeText, discountTypeText } = page.form
+  expect([expireAt, foundTime, targetTypeText, discountTypeText]).toEqual([today(), ['00:00', '23:59'], '商品', '折扣'])
+  await page.apply({ header: { merchantId: '111', merchantName: '人民路店' } })
+  page.goAdd()
+  await enterLine(page, rice, { discountRate: '85', discountCount: '2' })
+  // an approval needs a save of this visit
+  expect(page.bar().map(({ text, off }) => [text, off])).toEqual([
+    ['返回', undefined],
+    ['审核', true],
+    ['保存', false],
+  ])
+  await page.saveOrder('NOAUDIT')
+  const { body } = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST')!
+  expect(body.voucher).toMatchObject({ platform: 'XCX', expireAt: today(), foundTime: ['00:00', '23:59'] })
+  expect(body.details[0]).toMatchObject({ discountRate: '85', discountCount: '2', oldPrice: 12.5, price: '10.63' })
+
+  await desk.order('task', { polls: 0, on: 'audit' })
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await vi.waitFor(() => expect([page.state, page.tableData[0]?.codeItems?.length]).toEqual(['3', 2]))
+  const viewed = await opened({ id: page.selectId, show: '1' })
+  expect(viewed.bar().map(({ text }) => text)).toEqual(['返回', '打印'])
+  await Promise.all([viewed.toPrint(), answer(PrintTemplate, templateIn(undefined))])
+  const codes = page.tableData[0]!.codeItems!.map(({ discountCode }) => discountCode)
+  expect(printed.map(({ symbol, fields }) => [symbol, fields.expireAt, fields.price])).toEqual(
+    codes.map(code => [code, today(), '10.63']),
+  )
+  expect(new Set(codes).size).toBe(2)
+})
+
+test('rate and price stay together, whatever is typed', async () => {
+  const page = await opened()
+  const popup = openLine(page, rice)
+  const line = () => [popup.goodMsg.discountRate, popup.goodMsg.price, popup.goodMsg.discountCount]
+  popup.focusFirst()
+  expect(line()).toEqual([0, 12.5, 1])
+  await popup.changeValue('enter')
+  expect([overlay.toast, page.tableData]).toEqual(['折扣必须大于0', []])
+
+  await typeInto(popup, 'discountRate', '150')
+  await typeInto(popup, 'discountCount', 'enter')
+  expect([overlay.toast, ...line()]).toEqual(['折扣率不能大于100%', 100, '12.50', 1])
+  await typeInto(popup, 'discountRate', '85', '8', '')
+  await typeInto(popup, 'discountCount', '')
+  await press(popup, '.')
+  await popup.changeValue('enter')
+  expect(page.tableData[0]).toMatchObject({ discountRate: 100, price: '12.50', discountCount: 1 })
+
+  const again = openLine(page, page.tableData[0]!)
+  await typeInto(again, 'discountRate', '85', 'enter')
+  const third = openLine(page, page.tableData[0]!)
+  await typeInto(third, 'discountRate', '8', '', 'enter')
+  expect(page.tableData[0]).toMatchObject({ discountRate: '85', price: '10.63' })
+})
+
+test('goods without a code are asked about, and hours that end too early come back from the office', async () => {
+  const page = await opened()
+  await page.apply({ header: { merchantId: '111', foundTime: ['20:00', '08:00'] } })
+  page.goAdd()
+  await enterLine(page, rice, { discountRate: '50', discountCount: '0' })
+  await enterLine(page, { ...rice, goodsItemId: '1022' }, { discountRate: '50' })
+  await Promise.all([page.saveOrder('NOAUDIT'), answer(GoodsNoCount, true)])
+  expect([overlay.toast, page.tableData.length, page.unsaved]).toEqual(['时间段的结束时间不能早于开始时间', 1, true])
+})
+
+test('another organisation takes the lines with it, and is asked about even without any', async () => {
+  const page = await opened()
+  const row = page.headerRows[0]!
+  await page.apply({ header: { merchantId: '111', merchantName: '人民路店' } })
+  const [, , question] = await Promise.all([
+    page.selectDkRow(row),
+    answer(SelectMerchant, { id: '112', name: '解放路店' }),
+    say(false),
+  ])
+  expect([question, page.form.merchantId]).toEqual(['切换组织机构会清空单据明细，是否确认切换？', '111'])
+})

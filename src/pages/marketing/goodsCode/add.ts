@@ -1,0 +1,163 @@
+import { today } from '@/common/date-helper'
+import { money, type Numeric, toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation, VoucherLoadReply } from '@/common/voucher'
+import SelectTimes from '@/components/SelectTimes.vue'
+import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { date, type HeaderRow, remark, shownOnly } from '@/documents/editor/header-rows'
+import { organisation } from '@/documents/editor/place-rows'
+import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { printLabels } from '@/printing/label-template'
+import { buyFrom } from '@/select-model'
+import { DiscountLine } from './controlGood'
+import PrintTemplate from './PrintTemplate.vue'
+
+declare module '@/common/voucher' {
+  interface VoucherHeader {
+    /** The last day of the discount. */
+    expireAt?: string
+    /** Between which hours it holds each day. */
+    foundTime?: string[]
+    startTime?: string
+    endTime?: string
+    targetType?: string
+    targetTypeText?: string
+    discountType?: string
+    discountTypeText?: string
+    hasRepeat?: boolean
+  }
+  interface GoodsLine {
+    sellWay?: string | Enumerated
+    state?: string | Enumerated
+    /** The goods was found by a label of the scales. */
+    customBar?: unknown
+    total?: Numeric
+    /** In hundredths of the price. */
+    discountRate?: Numeric
+    /** How many pieces get a code. */
+    discountCount?: Numeric
+    codeItems?: { discountCode?: string }[]
+  }
+}
+
+const ranges: Record<string, string> = { GOODS: '商品', CATEGORY: '类别' }
+const kinds: Record<string, string> = { PRICE: '单价', DISCOUNT: '折扣' }
+
+/** Goods near their date are reduced for certain hours. Each piece gets a code of its own, which is printed on a label. */
+export default class GoodsCode extends DocumentEditMixin {
+  override readonly titleList = ['商品', '折扣率', '折扣码数量'] as const
+  override readonly buttons = ['保存', '审核'] as const
+  override readonly zeroTitle = '折扣码'
+  override readonly setsPrices = true
+  override readonly prints = true
+  override readonly searchForm = {}
+  private lastHours = { start: '00:00', end: '00:00' }
+
+  readonly headerRows = [
+    organisation('所属机构'),
+    date('到期日期', 'expireAt'),
+    {
+      label: '时间段',
+      field: 'foundTime',
+      value: ({ form }) => form.foundTime?.join(' ~ '),
+      hint: '请输入时间段',
+      pick: async () => {
+        const hours = await open(SelectTimes, { title: '时间段', ...this.lastHours })
+        if (!hours) return undefined
+        this.lastHours = hours
+        return { header: { foundTime: [hours.start, hours.end] } }
+      },
+    },
+    shownOnly('折扣范围', 'targetTypeText', { must: true }),
+    shownOnly('折扣类型', 'discountTypeText', { must: true }),
+    {
+      label: '是否重复',
+      field: 'hasRepeat',
+      value: ({ form }) => Boolean(form.hasRepeat),
+      options: [
+        { text: '否', value: false, no: true },
+        { text: '是', value: true },
+      ],
+    },
+    remark,
+  ] satisfies HeaderRow[]
+  readonly saveChecks: readonly Check[] = [['expireAt', '请选择到期日期']]
+  readonly nextChecks: readonly Check[] = [['merchantId', '请选择所属机构'], ...this.saveChecks]
+
+  protected override initFormTable(_content: VoucherLoadReply): void {
+    const { form } = this
+    if (form.targetType) form.targetTypeText = ranges[form.targetType] ?? ''
+    if (form.discountType) form.discountTypeText = kinds[form.discountType] ?? ''
+    if (this.selectId) form.foundTime = [form.startTime, form.endTime].flatMap(time => time || [])
+    else Object.assign(form, { expireAt: today(), foundTime: ['00:00', '23:59'] })
+  }
+  protected override extras() {
+    return { platform: 'XCX' }
+  }
+
+  // ---- goods ----
+
+  protected override lookup(code: string) {
+    return { ...super.lookup(code), code, noState: 'DISABLED,STOPSALE', withWeightCode: 1 }
+  }
+  override pickerScope() {
+    return {
+      ...super.pickerScope(),
+      ...{ noState: 'DISABLED,STOPSALE,STOPBUY', bigType: '0' },
+      ...{ returnStock: true, returnSupplier: true, hasManageStock: true },
+    }
+  }
+  override pickerOptions() {
+    return { supplierType: buyFrom.types, errorSupplier: buyFrom.errorState }
+  }
+  control(operation: LineOperation) {
+    return new DiscountLine(this, operation)
+  }
+  protected override isZero(line: GoodsLine): boolean {
+    return toNumber(line.discountCount) <= 0
+  }
+
+  override lineFigures({ discountRate, discountCount }: GoodsLine) {
+    return ['', `${money(discountRate)}%`, String(discountCount || 0)] as const
+  }
+  override lineIds({ no = '', goodsSpec = '', code, unit = '' }: GoodsLine) {
+    return [no, goodsSpec, code || '无条码', unit].filter(Boolean)
+  }
+  override lineUnit(_line: GoodsLine) {
+    return ''
+  }
+  override get totals() {
+    return []
+  }
+
+  // ---- codes ----
+
+  override bar(): BarButton[] {
+    const [, ...others] = super.bar()
+    const toHeader = { text: '返回', run: () => this.goBack() }
+    // what somebody has approved already can't be saved any more
+    if (this.state !== '3') return [toHeader, ...(this.form.state === 'NOAUDIT' ? others : others.slice(0, -1))]
+    const print = { text: '打印', main: others.length === 0, run: () => this.toPrint() }
+    return this.form.no ? [toHeader, print, ...others] : [toHeader, ...others]
+  }
+
+  /** The codes come with the whole document only. */
+  protected override async auditClose(...ended: Parameters<DocumentEditMixin['auditClose']>): Promise<boolean> {
+    const carriedOn = await super.auditClose(...ended)
+    return carriedOn && this.isClosed(this.form) ? this.init('saved') : carriedOn
+  }
+
+  /** Prints a label for each code, in a layout that the user chooses. */
+  async toPrint(): Promise<void> {
+    const { expireAt } = this.form
+    const labels = this.tableData.flatMap(line =>
+      (line.codeItems ?? []).map(({ discountCode }) => ({ fields: { ...line, expireAt }, symbol: discountCode })),
+    )
+    if (labels.length === 0) {
+      toast('暂无数据')
+      return
+    }
+    const template = await open(PrintTemplate, {})
+    if (template) await printLabels(template, labels)
+  }
+}

@@ -1,0 +1,47 @@
+import { $calculate } from '@/common/calculate'
+import { amountFormat, countFormat, money, toNumber } from '@/common/number-format'
+import { keyOf } from '@/common/voucher'
+import { type LineField, LinePopup } from '@/documents/goods/line-popup'
+
+/** By how much a goods is reduced, and how many pieces of it get a code. */
+export class DiscountLine extends LinePopup {
+  readonly title = '设定折扣率'
+  override readonly emptyIsNone = false
+
+  override start(): void {
+    const { goodMsg: line } = this
+    if (!this.isNew) return
+    const { sellWay, state, price } = line
+    Object.assign(line, { sellWay: keyOf(sellWay), state: keyOf(state) })
+    Object.assign(line, { oldPrice: price, discountRate: 0, discountCount: 1 })
+  }
+
+  fields() {
+    return [
+      { key: 'discountRate', label: '折扣率', show: (rate: unknown) => `${money(rate)}%`, typed: true },
+      { key: 'discountCount', label: '折扣码数量', show: (count: unknown) => String(count || 0), typed: true },
+    ] as const satisfies ReturnType<LinePopup['fields']>
+  }
+
+  /** What the scales have printed on a piece. */
+  override choices() {
+    const { customBar, count, total } = this.goodMsg
+    if (!customBar) return []
+    const weighed = toNumber(count) ? [{ label: '数量', text: countFormat(count) }] : []
+    return toNumber(total) ? [...weighed, { label: '金额', text: amountFormat(total, null) }] : weighed
+  }
+
+  protected override recompute(changed: LineField): void {
+    const { discountRate: rate, oldPrice } = this.goodMsg
+    if (changed !== 'discountRate' || rate === '') return
+    this.goodMsg.price = $calculate.cheng(oldPrice, $calculate.chu(rate, 100)).toFixed(2)
+  }
+
+  protected override refusal(): string | undefined {
+    const rate = toNumber(this.goodMsg.discountRate)
+    if (rate <= 100) return rate > 0 ? super.refusal() : '折扣必须大于0'
+    this.goodMsg.discountRate = 100
+    this.recompute('discountRate')
+    return '折扣率不能大于100%'
+  }
+}

@@ -1,0 +1,14 @@
+import type { ListKind } from '@/documents/list/document-list'
+import { audited, noAudit } from '@/documents/list/document-list'
+import { day, field } from '@/lists/card-rows'
+import { documentNo, organisationField } from '@/select-model/search-fields'
+
+export default {
+  title: '折扣申请单',
+  voucherType: 'SL_GOODS_DISCOUNT_CODE',
+  priceKind: null,
+  fields: [documentNo(), organisationField('适用机构', {}, { superiorOrg: 2, searchable: { includeCentre: false } })],
+  states: [noAudit, audited],
+  rows: [field('适用机构', 'merchantName'), day('到期日期', 'expireAt')],
+  totals: [],
+} satisfies ListKind

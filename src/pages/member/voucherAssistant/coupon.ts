@@ -1,0 +1,43 @@
+import { DateHelper, type DateValue } from '@/common/date-helper'
+import { userInfo } from '@/common/session'
+import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
+import type { ListState } from '@/documents/list/document-list'
+import { type CardRow, field } from '@/lists/card-rows'
+import type { SearchValues } from '@/lists/search-form'
+
+/** How a coupon stands. Only one that waits to be used can be written off. */
+export const couponStates: readonly ListState[] = [
+  { value: 'NOUSE', text: '待使用', tone: 'good' },
+  { value: 'USED', text: '已使用', tone: 'warning' },
+  { value: 'FAILURE', text: '已失效', tone: 'danger' },
+  { value: 'ZUOFEI', text: '已作废或禁用', tone: 'danger' },
+]
+
+export const couponTypes: readonly Enumerated[] = [
+  { key: 'CASH', text: '代金券' },
+  { key: 'DISCOUNT', text: '折扣券' },
+  { key: 'REDUCE', text: '满减券' },
+]
+
+export const member = [field('会员卡号', 'sn'), field('会员名称', 'name'), field('手机号', 'phone')]
+
+export const couponType = (types: (row: DocumentRow) => readonly Enumerated[] | undefined): CardRow => ({
+  label: '优惠券类型',
+  text: row => types(row)?.find(({ key }) => key === keyOf(row.couponType))?.text,
+})
+
+const dayOf = (value: unknown) => (value ? new DateHelper(value as DateValue).format() : '')
+export const validity: CardRow = {
+  label: '有效期',
+  text: ({ startTime, endTime }) => `${startTime ? `${dayOf(startTime)}至` : ''}${dayOf(endTime)}`,
+}
+
+/** What was noted when the coupon was written off. */
+export const usage = [field('商品信息', 'goodsNo'), field('动态码', 'dynamicCode')]
+
+/** The shop of a user who has only one. */
+export function onlyShop(): SearchValues {
+  const { orgList } = userInfo()
+  const [shop, another] = Array.isArray(orgList) ? orgList : []
+  return shop && !another ? { orgId: String(shop.merchantId), orgName: shop.merchantName } : {}
+}

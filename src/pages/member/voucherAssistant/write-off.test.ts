@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { openScreen, say, useDesk } from '@/testing/desk'
+import { WriteOff } from './write-off'
+
+const desk = useDesk()
+
+function opened() {
+  openScreen('/pages/member/voucherAssistant/index')
+  return new WriteOff()
+}
+const sent = async () => (await desk.requests('writeOffCoupon')).map(({ body }) => body)
+
+test('a coupon is written off once, with a code of its own', async () => {
+  const page = opened()
+  await page.lookUp(' 660001 ')
+  expect([page.coupon?.couponName, page.mayWriteOff, page.form.values.orgName]).toEqual(['满50减10', true, '人民路店'])
+  Object.assign(page.form.values, { orderNo: 'XS1', orderAmount: '080.505元' })
+
+  const [question] = await Promise.all([say(false), page.writeOff()])
+  expect(question).toBe('本次核销动态码：300237,确定核销吗?')
+  expect(await sent()).toEqual([])
+
+  // the second of two taps finds the first at work
+  await Promise.all([page.writeOff(), page.writeOff(), say(true)])
+  expect(await sent()).toEqual([
+    { dynamicCode: '300274', id: page.coupon?.id, orgId: '111', orderNo: 'XS1', orderAmount: '80.50' },
+  ])
+  expect([overlay.toast, page.coupon?.state, page.coupon?.dynamicCode, page.mayWriteOff]).toEqual([
+    '核销成功',
+    'USED',
+    '300274',
+    false,
+  ])
+})
+
+test('only the coupon of the code in the field can be written off', async () => {
+  const page = opened()
+  await desk.order('on', { path: 'getScanCouponRecord', delay: 80 })
+  const late = page.lookUp('660001')
+  await page.lookUp('660002')
+  await late
+  expect(page.coupon?.no).toBe('660002')
+
+  // a code that was typed and not confirmed is looked up before anything else
+  page.code = '660003'
+  await page.writeOff()
+  expect([page.coupon?.no, overlay.toast]).toEqual(['660003', '此优惠券已被使用，不能被核销！'])
+
+  await desk.order('on', { path: 'getScanCouponRecord', reply: { status: 5000, message: '系统繁忙' } })
+  await page.lookUp('660001')
+  expect([page.coupon, overlay.toast]).toEqual([undefined, '系统繁忙'])
+  await page.leave()
+  expect(page.coupon?.no).toBe('660001')
+  await page.lookUp('1')
+  expect([page.coupon, overlay.toast]).toEqual([undefined, '暂无信息'])
+  expect(await desk.requests('getDynamicCode')).toEqual([])
+})
+
+test('without an answer the coupon is looked up before anything is sent again', async () => {
+  const page = opened()
+  await page.lookUp('660002')
+  await desk.order('on', { path: 'writeOffCoupon', drop: true })
+  await Promise.all([page.writeOff(), say(true)])
+  expect([page.coupon?.state, page.mayWriteOff]).toEqual(['USED', false])
+
+  await page.lookUp('660001')
+  await desk.order('on', { path: 'writeOffCoupon', refuse: true })
+  await desk.order('on', { path: 'getScanCouponRecord', refuse: true })
+  await Promise.all([page.writeOff(), say(true)])
+  expect([page.coupon, page.mayWriteOff]).toEqual([undefined, false])
+})
+
+test.each([
+  ['660004', '此优惠券已失效，不能被核销！'],
+  ['660005', '此优惠券已作废或禁用，不能被核销！'],
+])('%s is refused before a code is asked for', async (no, refusal) => {
+  const page = opened()
+  await page.lookUp(no)
+  await page.writeOff()
+  expect([page.mayWriteOff, overlay.toast]).toEqual([false, refusal])
+  expect(await desk.requests('getDynamicCode')).toEqual([])
+})
+
+test("another shop's coupon stays as it is, and one that nobody has taken isn't offered", async () => {
+  const page = opened()
+  await page.lookUp('660006')
+  await Promise.all([page.writeOff(), say(true)])
+  expect([overlay.toast, page.coupon?.state, page.mayWriteOff]).toEqual(['此优惠券不能在该机构使用', 'NOUSE', true])
+  await page.lookUp('660007')
+  expect([page.coupon?.state, page.mayWriteOff]).toEqual(['NOUSE', false])
+})
+
+test('who may not write off asks for nothing', async () => {
+  storage.setJson('permissions', [])
+  const page = opened()
+  await page.lookUp('660001')
+  await page.writeOff()
+  expect(await desk.requests('getDynamicCode')).toEqual([])
+})

@@ -1,0 +1,124 @@
+import { Behaviour } from '@/common/behaviour'
+import { $http, contentOf, isDone, isRefused, reading, sending } from '@/common/http'
+import { hasPermission } from '@/common/session'
+import type { DocumentRow, Enumerated } from '@/common/voucher'
+import { type CardRow, field } from '@/lists/card-rows'
+import { SearchForm } from '@/lists/search-form'
+import { ask } from '@/platform/dialogs'
+import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { scanCode } from '@/platform/scanner'
+import { organisationField } from '@/select-model/search-fields'
+import { couponStates, couponType, member, onlyShop, usage, validity } from './coupon'
+
+/** A member's coupon as it was found by its code. */
+interface Coupon extends DocumentRow {
+  couponTypes?: readonly Enumerated[]
+}
+
+const PATH = 'marketing/couponRules'
+
+export const couponRows: readonly CardRow[] = [
+  ...member,
+  field('优惠券编号', 'couponNo'),
+  field('优惠券名称', 'couponName'),
+  couponType(row => (row as Coupon).couponTypes),
+  field('优惠券码', 'no'),
+  {
+    label: '核销状态',
+    words: row => [couponStates.find(({ value }) => value === String(row.state))],
+    strong: true,
+  },
+  validity,
+  ...usage.map(row => ({ ...row, shown: ({ state }: DocumentRow) => String(state) === 'USED' })),
+]
+
+const refusals: Record<string, string> = {
+  USED: '此优惠券已被使用，不能被核销！',
+  FAILURE: '此优惠券已失效，不能被核销！',
+  ZUOFEI: '此优惠券已作废或禁用，不能被核销！',
+}
+
+/** Finds a member's coupon at the counter, and writes it off once. */
+export class WriteOff extends Behaviour {
+  code = ''
+  /** What the code in the field has led to; nothing while that isn't known. */
+  coupon: Coupon | undefined
+  /** Where the coupon is used, and for what. */
+  readonly form = new SearchForm(
+    [
+      organisationField('核券机构', { title: '入库机构' }, { superiorOrg: 2, searchable: { includeCentre: false } }),
+      { key: 'orderNo', placeholder: '请输入订单编号' },
+      { key: 'orderAmount', placeholder: '请输入订单金额', number: true },
+      { key: 'goodsNo', placeholder: '请输入商品信息' },
+    ],
+    { values: onlyShop(), preset: null },
+  )
+  private found = ''
+  private lookUps = 0
+  private busy = false
+
+  get mayWriteOff(): boolean {
+    return String(this.coupon?.state) === 'NOUSE' && Boolean(this.coupon?.name)
+  }
+
+  async scan(): Promise<void> {
+    const code = await scanCode().catch(() => toastFailure('扫描失败'))
+    if (code) await this.lookUp(code)
+  }
+
+  /** The user has gone on; a code that he only typed is looked up now. */
+  async leave(): Promise<void> {
+    if (this.code.trim() !== this.found) await this.lookUp()
+  }
+
+  /** Shows the coupon of a code. Another one's must not stand there meanwhile: it could be written off. */
+  async lookUp(code = this.code): Promise<void> {
+    const lookUp = ++this.lookUps
+    this.code = code.trim()
+    if (this.code !== this.found) this.coupon = undefined
+    this.found = this.code
+    if (!this.code) return
+    const reply = await reading('加载中...', () => $http.get<Coupon>(`${PATH}/getScanCouponRecord`, { no: this.code }))
+    if (lookUp !== this.lookUps) return
+    this.coupon = contentOf(reply)
+    if (!isDone(reply)) {
+      // it is asked for again as soon as the user goes on
+      this.found = ''
+      if (reply) toastFailure(reply.message || '查询失败')
+    } else if (!this.coupon) toast('暂无信息')
+  }
+
+  async writeOff(): Promise<void> {
+    await this.leave()
+    const { coupon, busy, form } = this
+    if (!coupon || busy || !hasPermission('voucherAssistant:check')) return
+    const refusal = form.values.orgId ? refusals[String(coupon.state)] : '请选择核券机构!'
+    if (refusal) return toast(refusal)
+    this.busy = true
+    try {
+      await this.confirm(coupon)
+    } finally {
+      this.busy = false
+    }
+  }
+
+  /** Each write-off needs a code of its own, which the user sees before he confirms. */
+  private async confirm({ id }: Coupon): Promise<void> {
+    const asked = await reading('加载中...', () => $http.post<string>(`${PATH}/getDynamicCode`))
+    const dynamicCode = contentOf(asked)
+    if (!dynamicCode) {
+      if (asked) toastFailure(asked.message || '操作失败')
+      return
+    }
+    if (!(await ask(`本次核销动态码：${dynamicCode},确定核销吗?`, { strong: dynamicCode }))) return
+
+    for (const field of this.form.fields) this.form.leave(field)
+    const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
+    const body = { dynamicCode, id, orgId, orderNo, orderAmount, goodsNo }
+    const reply = await sending('加载中...', () => $http.postJSON(`${PATH}/writeOffCoupon`, body))
+    if (isDone(reply)) toastSuccess(reply?.message)
+    else if (reply) toastFailure(reply.message || '操作失败')
+    // without a word of the server's the coupon itself tells whether it was written off
+    if (!isRefused(reply)) await this.lookUp()
+  }
+}

@@ -1,0 +1,28 @@
+import { expect, signIn, test } from './office'
+
+test("a member's coupon is scanned, written off once, and found again among the records", async ({ page }) => {
+  await signIn(page)
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('核券助手').last().click()
+  const code = page.getByLabel('请扫描或输入优惠券码')
+  await expect(code).toBeFocused()
+  await page.keyboard.type('660003')
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('已使用')).toBeVisible()
+  await expect(button('核销')).toBeHidden()
+
+  // the next scan takes the place of the last code; one that is only typed is looked up when the user goes on
+  await page.keyboard.type('660001')
+  await page.getByLabel('请输入订单编号').fill('XS0001')
+  await expect(page.getByText('满50减10')).toBeVisible()
+  await button('核销').click()
+  const question = page.getByRole('alertdialog')
+  const dynamicCode = await question.locator('b').textContent()
+  await question.getByRole('button', { name: '确定' }).click()
+  await expect(page.getByText('已使用')).toBeVisible()
+  await expect(page.getByText(`${dynamicCode}`)).toBeVisible()
+  await expect(button('核销')).toBeHidden()
+
+  await button('核券记录').click()
+  await expect(page.getByRole('heading', { name: 'YHQ20260001' })).toBeVisible()
+})

@@ -1,0 +1,53 @@
+import { expect, type Page } from '@playwright/test'
+import { DocumentSteps } from './document'
+import { signIn } from './office'
+
+/** A label printer that keeps what it gets. The browser finds it when it is asked for a device. */
+async function providePrinter(page: Page): Promise<void> {
+  await page.addInitScript(() => {
+    const printed: number[] = []
+    const part = (name: string) => `49535343-${name}-4ae5-8fa9-9fafd205e455`
+    const characteristic = (name: string, write: boolean) => ({
+      uuid: part(name),
+      properties: { write, notify: !write },
+      writeValueWithResponse: async (bytes: Uint8Array) => void printed.push(...bytes),
+    })
+    const characteristics = [characteristic('8841', true), characteristic('1e4d', false)]
+    const service = {
+      uuid: part('fe7d'),
+      getCharacteristics: async () => characteristics,
+      getCharacteristic: async (uuid: string) => characteristics.find(one => one.uuid === uuid),
+    }
+    const gatt = {
+      connected: false,
+      async connect() {
+        gatt.connected = true
+      },
+      disconnect() {
+        gatt.connected = false
+      },
+      getPrimaryServices: async () => [service],
+      getPrimaryService: async () => service,
+    }
+    const device = Object.assign(new EventTarget(), { id: 'P1', name: '标签机', gatt })
+    const bluetooth = { getAvailability: async () => true, requestDevice: async () => device }
+    Object.defineProperty(navigator, 'bluetooth', { value: bluetooth })
+    Object.assign(window, { printed: () => new TextDecoder('gb18030').decode(Uint8Array.from(printed)) })
+  })
+}
+
+/** Signs in and links the printer, from whose settings the templates of labels are reached too. */
+export async function linkPrinter(page: Page): Promise<DocumentSteps> {
+  await providePrinter(page)
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.button('我的').click()
+  await document.button(/打印设置/).click()
+  await page.getByRole('switch').click()
+  await document.button(/标签机/).click()
+  await expect(page.getByText('连接成功')).toBeVisible()
+  return document
+}
+
+/** All that the printer has got. */
+export const printed = (page: Page) => page.evaluate(() => (window as unknown as { printed(): string }).printed())
