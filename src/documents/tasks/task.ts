@@ -1,0 +1,108 @@
+import { toNumber } from '@/common/number-format'
+import type { BarButton } from '@/documents/editor/document-edit'
+import type { Note } from '@/documents/goods/goods-entry'
+import type { Handling } from './handling'
+
+/**
+ * The screen of a task: rows that are worked off one by one. A function writes a behaviour that has the members of `Task`
+ * (an editor of documents has most of them already) and draws it in its `add.vue`:
+ *
+ *     const page = new SortingTask(useScreen())
+ *     <TaskScreen :page="page" />
+ *
+ * The screen loads the task with `init`, draws the head, the search field, the rows and the foot from data, and calls
+ * `operate` for a tapped row and `find` for a scanned or typed code. `new Handling(this, work)` is the state that the
+ * head's button shows and moves; `init` calls its `begin` once the task has arrived. `containing` is the search, `tintOf`
+ * a row's colour.
+ */
+export interface Task<Row extends object = object, Line extends object = object> extends Face<Row> {
+  /** What the title bar says. */
+  readonly title: string
+  readonly loading: 'running' | 'done' | 'failed'
+  init(): Promise<unknown>
+  /** The back entry and the phone's back key, also over an opened row. */
+  goBack(): unknown
+  /** The lines of the row that is open, where a row has lines of its own: they stand over the rows. */
+  readonly opened?: Face<Line>
+}
+
+/** Rows with what stands over and under them. */
+export interface Face<Row extends object = object> {
+  readonly head: Head
+  /** What the text in the search field lets through, and only that. */
+  search: string
+  readonly hint: string
+  /** Takes a code that was scanned, or typed to its end; false when it names nothing, so that it is searched for. */
+  find(code: string): boolean
+  /** Buttons beside the search field. */
+  readonly tools?: readonly Tool[]
+  readonly rows: readonly Row[]
+  /** How many lines of two figures each row has room for. */
+  readonly figureLines: number
+  card(row: Row): Card
+  operate(row: Row): unknown
+  /** Counts, at the foot. */
+  readonly totals: readonly Note[]
+  bar?(): readonly BarButton[]
+}
+
+export interface Head {
+  /** What leads: who does the work, or what it is about. */
+  name: string
+  /** Small over it: the number. */
+  over?: string
+  facts: readonly Fact[]
+  handling?: Handling
+}
+
+export interface Fact {
+  label: string
+  text: string
+  /** Lets the user choose another. */
+  pick?: () => unknown
+  /** Shown only once the head is unfolded. */
+  folded?: boolean
+}
+
+export interface Tool {
+  icon: string
+  label: string
+  run: () => unknown
+}
+
+export interface Card {
+  name: string
+  /** By what it is told from others. */
+  note?: string
+  figures: readonly Note[]
+  tint?: Tint
+  /** Takes the row out. */
+  remove?: () => unknown
+}
+
+/** Less than advised, as much, or more; nothing where nothing is done yet. */
+export type Tint = 'short' | 'complete' | 'over' | ''
+
+export function tintOf(done: unknown, advised: unknown): Tint {
+  const [count, goal] = [toNumber(done), toNumber(advised)]
+  if (count === 0) return ''
+  if (count === goal) return 'complete'
+  return count < goal ? 'short' : 'over'
+}
+
+/** The rows of which one of the fields contains a text, in capitals or not; without a text all of them. */
+export function containing<Row extends object>(
+  rows: readonly Row[],
+  text: string,
+  ...fields: readonly (keyof Row)[]
+): readonly Row[] {
+  const sought = text.trim().toLowerCase()
+  if (!sought) return rows
+  return rows.filter(row =>
+    fields.some(field =>
+      String(row[field] ?? '')
+        .toLowerCase()
+        .includes(sought),
+    ),
+  )
+}
