@@ -1,10 +1,9 @@
-import { watch } from 'vue'
 import { $http, contentOf, isDone, type Parameters, reading } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, LineOperation, LocationSide } from '@/common/voucher'
 import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
-import { ask, dialogs, open } from '@/platform/dialogs'
-import { moved, overlay, toast, toastFailure } from '@/platform/overlay'
+import { ask, open } from '@/platform/dialogs'
+import { moved, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import { bestMatch } from '@/rules/best-match'
@@ -12,9 +11,9 @@ import { hasMovingLocations, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
 import type { Batches } from './batches'
 import ControlGood from './ControlGood.vue'
+import { CodeQueue } from './code-queue'
 import { confirmLocation } from './confirm-location'
 import type { LinePopup } from './line-popup'
-import SearchGoods from './SearchGoods.vue'
 
 /** A labelled text on a line's card or in the totals strip. */
 export interface Note {
@@ -165,52 +164,21 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return { item, type: 'add', index: -1 }
   }
 
-  private scanned: string[] = []
-  private scanning = false
+  private readonly scanned = new CodeQueue(
+    async code => {
+      if (this.left || this.readonly) return false
+      await this.getScanGoods(code)
+      return true
+    },
+    codes => toastFailure(`${this.left ? '' : '单据已不能修改，'}未录入${codes}`, 3000),
+    () => this.submitLoading,
+  )
 
-  /** Until nothing lies over the lines or replaces them any more, but for the panel in which codes are typed. */
-  private free(): Promise<void> {
-    return new Promise(resolve => {
-      const busy = () =>
-        this.submitLoading || overlay.masks.length > 0 || dialogs.some(({ component }) => component !== SearchGoods)
-      const stop = watch(
-        busy,
-        now => {
-          if (now) return
-          queueMicrotask(() => stop())
-          resolve()
-        },
-        { immediate: true, flush: 'sync' },
-      )
-    })
-  }
-
-  /**
-   * Takes a scanned or typed code, or opens the camera for one. Codes that come while a save runs, a popup is open or
-   * another code is looked up wait for their turn.
-   */
+  /** Takes a scanned or typed code, or opens the camera for one. */
   async scanGoods(typed?: string): Promise<void> {
     if (!this.mayEdit() && !this.submitLoading) return
     const code = typed ?? (await scanCode().catch(() => toastFailure('扫描失败')))
-    if (!code) return
-    this.scanned.push(code.trim())
-    if (this.scanning) return
-    this.scanning = true
-    try {
-      while (this.scanned.length > 0) {
-        await this.free()
-        const next = this.scanned.shift() ?? ''
-        if (this.left || this.readonly) {
-          const late = [next, ...this.scanned].join('、')
-          toastFailure(`${this.left ? '' : '单据已不能修改，'}未录入${late}`, 3000)
-          return
-        }
-        await this.getScanGoods(next)
-      }
-    } finally {
-      this.scanning = false
-      this.scanned = []
-    }
+    if (code) await this.scanned.add(code)
   }
 
   /** Opens the line that a code names; false when the document has none. */

@@ -1,0 +1,56 @@
+import { watch } from 'vue'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import SearchGoods from './SearchGoods.vue'
+
+/**
+ * Scanned codes, taken one after the other. Those that come while a popup is open, something is sent or another code is
+ * looked up wait for their turn.
+ */
+export class CodeQueue {
+  private codes: string[] = []
+  private running = false
+
+  constructor(
+    /** Takes a code; false when codes can't be taken any more. */
+    private readonly take: (code: string) => Promise<boolean>,
+    /** Says which codes were not taken. */
+    private readonly refuse: (codes: string) => void,
+    private readonly busy: () => boolean = () => false,
+  ) {}
+
+  /** Until nothing lies over the lines or replaces them any more, but for the panel in which codes are typed. */
+  private free(): Promise<void> {
+    return new Promise(resolve => {
+      const busy = () =>
+        this.busy() || overlay.masks.length > 0 || dialogs.some(({ component }) => component !== SearchGoods)
+      const stop = watch(
+        busy,
+        now => {
+          if (now) return
+          queueMicrotask(() => stop())
+          resolve()
+        },
+        { immediate: true, flush: 'sync' },
+      )
+    })
+  }
+
+  async add(code: string): Promise<void> {
+    this.codes.push(code.trim())
+    if (this.running) return
+    this.running = true
+    try {
+      while (this.codes.length > 0) {
+        await this.free()
+        const next = this.codes.shift() ?? ''
+        if (await this.take(next)) continue
+        this.refuse([next, ...this.codes].join('、'))
+        return
+      }
+    } finally {
+      this.running = false
+      this.codes = []
+    }
+  }
+}

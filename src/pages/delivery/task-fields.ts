@@ -1,0 +1,27 @@
+import type { Numeric } from '@/common/number-format'
+
+declare module '@/common/voucher' {
+  interface VoucherHeader {
+    /** How far the work on a task has come. */
+    handleState?: string
+    handleStateText?: string
+    checkTime?: string
+    checkName?: string
+  }
+  interface GoodsLine {
+    /** The short code. */
+    spell?: string
+    /** 1: it goes over the scales. */
+    hasWeigh?: Numeric
+    /** How many are wanted, in the goods' own unit. */
+    adviceCount?: Numeric
+    /** What the goods are taken in: a box, a crate, or a unit of weight; and how many of their own unit each holds. */
+    purchaseUnit?: string
+    purchaseRatio?: Numeric
+    /** What one of them weighs, and all of them. */
+    grossWeight?: Numeric
+    tareWeight?: Numeric
+    totalGrossWeight?: Numeric
+    totalTareWeight?: Numeric
+  }
+}
