@@ -1,6 +1,7 @@
 /** All that the office knows, one line for each function: its document types and its addresses. */
 
 export { requests } from './delivery/requests.ts'
+export { sorting } from './delivery/sorting.ts'
 export { supplied } from './delivery/supplied.ts'
 export { transfers } from './delivery/transfers.ts'
 export { documents } from './desk/documents.ts'

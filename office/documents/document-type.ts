@@ -56,8 +56,8 @@ export interface DocumentType {
   header?: (now: Date) => Row
   /** Header fields of the n-th example document beside the usual ones. */
   example?: (n: number, now: Date, merchantId: string, books: Books) => Row
-  /** An example's lines, where they are no goods. */
-  lines?: (books: Books) => Row[]
+  /** An example's lines, where they are no goods; `count` is how many an ordinary document would have. */
+  lines?: (books: Books, voucher: Row, count: number) => Row[]
   /** Line fields of an example document beside the usual ones. */
   exampleLine?: (line: Row, n: number, voucher: Row) => Row
   /** What a load says anew of each line, such as what is in stock by now. */

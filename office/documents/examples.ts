@@ -98,6 +98,6 @@ export function* examples(type: Partial<DocumentType>, books: Books): Generator<
     const decision = { operatorName: '林晓燕', updateAt: timeText(time) }
     if (state === 'REVIEW') logs.push({ ...decision, auditResult: 1, refuseReason: '' })
     if (state === 'REJECT') logs.push({ ...decision, auditResult: 2, refuseReason: '数量有误，请核对' })
-    yield { voucher, details: ownLines?.(books) ?? details, logs }
+    yield { voucher, details: ownLines?.(books, voucher, lines) ?? details, logs }
   }
 }

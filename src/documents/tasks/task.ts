@@ -74,10 +74,26 @@ export interface Card {
   name: string
   /** By what it is told from others. */
   note?: string
-  figures: readonly Note[]
+  figures: readonly Figure[]
   tint?: Tint
   /** Takes the row out. */
   remove?: () => unknown
+}
+
+export interface Figure extends Note {
+  /** Takes a line of its own. */
+  wide?: boolean
+}
+
+/** How many lines some figures take. */
+export function linesOf(figures: readonly Figure[]): number {
+  let lines = 0
+  let half = false
+  for (const { wide } of figures) {
+    if (wide || !half) lines++
+    half = !wide && !half
+  }
+  return lines
 }
 
 /** Less than advised, as much, or more; nothing where nothing is done yet. */

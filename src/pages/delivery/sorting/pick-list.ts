@@ -1,0 +1,220 @@
+import { Behaviour, shallow } from '@/common/behaviour'
+import { $http, isDone, isRefused, sending } from '@/common/http'
+import { money, toNumber } from '@/common/number-format'
+import type { VoucherSettings } from '@/common/voucher'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import { CodeQueue } from '@/documents/goods/code-queue'
+import { confirmLocation } from '@/documents/goods/confirm-location'
+import type { LineOwner } from '@/documents/goods/line-popup'
+import { type Card, containing, type Face, type Figure, type Head, linesOf, tintOf } from '@/documents/tasks/task'
+import { open } from '@/platform/dialogs'
+import { toastFailure } from '@/platform/overlay'
+import { scanCode } from '@/platform/scanner'
+import { bestMatch } from '@/rules/best-match'
+import { hasMovingLocations } from '@/rules/locations'
+import { amountWord, isWeighed } from '@/rules/weights'
+import { PickPopup } from './pick-popup'
+import { hasWeights, opened, type PickLine, type PickRow, receiverFields, receiverName } from './pick-row'
+import type { SortingTask } from './sorting-task'
+
+const inBrackets = (text: unknown) => (text ? `（${text}）` : '')
+
+/** What a pick sends as it is. */
+const sentAsIs = [
+  ...(['merchantId', 'customerId', 'warehouseId', 'purchaseUnit'] as const),
+  ...(['batchStockCount', 'batchStockCost', 'batchVoucherId', 'batchVoucherNo', 'batchVoucherType'] as const),
+  ...(['batchNo', 'batchId', 'productTime', 'locationName', 'locationNo', 'locationId'] as const),
+]
+const numbers = ['unitCount', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const
+const totals = ['totalCount', 'totalGrossWeight', 'totalTareWeight'] as const
+
+/** A pick names its line by its goods and by whom it is for. */
+const isSame = (one: PickLine, other: PickLine): boolean =>
+  (['goodsItemId', 'merchantId', 'customerId', 'warehouseId'] as const).every(field => one[field] === other[field])
+const isPicked = (stored: PickLine, line: PickLine): boolean =>
+  stored.purchaseUnit === line.purchaseUnit &&
+  (stored.batchId ?? '') === (line.batchId ?? '') &&
+  numbers.every(field => toNumber(stored[field]) === toNumber(line[field]))
+
+/** The lines of one row of a task: a goods for every store, or every goods for a store. Each pick is stored at once. */
+export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
+  lines: readonly PickLine[] = shallow([])
+  search = ''
+
+  constructor(
+    private readonly task: SortingTask,
+    private row: PickRow,
+  ) {
+    super()
+    this.take(row)
+  }
+
+  private take(row: PickRow): void {
+    this.row = row
+    this.lines = (row.details ?? []).map(line => opened(line, row))
+  }
+
+  private get byStore(): boolean {
+    return this.task.method === 'BRANCH'
+  }
+
+  // ---- on the screen ----
+
+  get head(): Head {
+    const { row } = this
+    if (this.byStore) {
+      const facts = [
+        { label: '联系人', text: row.merchantLinker || '暂无联系人' },
+        { label: '电话', text: row.merchantPhone || '--' },
+      ]
+      return { over: inBrackets(row.merchantNo), name: receiverName(row), facts }
+    }
+    const facts = [
+      { label: '条码', text: row.code || '暂无条码' },
+      { label: '单位', text: row.unit ?? '' },
+    ]
+    return {
+      over: `${inBrackets(row.no)}${isWeighed(row) ? '称重商品' : '非称重商品'}`,
+      name: row.name ?? '',
+      facts,
+    }
+  }
+
+  get hint(): string {
+    return this.byStore ? '请扫描或输入商品条码/编号' : '请输入门店编号/名称'
+  }
+  get tools() {
+    return this.byStore ? [{ icon: 'iconsaoma', label: '摄像头扫码', run: () => this.scan() }] : []
+  }
+  get rows(): readonly PickLine[] {
+    return containing(this.lines, this.search, ...(this.byStore ? (['no', 'code'] as const) : receiverFields))
+  }
+  get figureLines(): number {
+    return this.lines.reduce((most, line) => Math.max(most, linesOf(this.figures(line))), 1)
+  }
+  readonly totals = []
+
+  private figures(line: PickLine): Figure[] {
+    const { unit = '', purchaseUnit = '' } = line
+    const own = (label: string, value: unknown): Figure => ({ label, text: `${money(value)}${unit}` })
+    if (isWeighed(line)) {
+      const weights = hasWeights(line)
+      return [
+        { label: `分拣${amountWord(purchaseUnit)}`, text: `${toNumber(line.unitCount)}${purchaseUnit}` },
+        own(`要货${amountWord(unit)}`, line.adviceCount),
+        ...(weights ? [own('毛重', line.grossWeight), own('皮重', line.tareWeight)] : []),
+        ...(weights ? [own('净重', line.purchaseRatio)] : []),
+        ...(weights ? [own('毛重合计', line.totalGrossWeight), own('皮重合计', line.totalTareWeight)] : []),
+        own('净重合计', line.totalCount),
+      ]
+    }
+    const ratio = { ...own(`每(${purchaseUnit})含(${unit})的数量`, line.purchaseRatio), wide: true }
+    return [
+      { label: '分拣数量', text: `${money(line.unitCount)}${purchaseUnit}` },
+      own('要货数量', line.adviceCount),
+      ...(this.batches.has(line) ? [{ label: '批次', text: line.batchNo || '--' }] : []),
+      ...(this.sides.length > 0 ? [{ label: '库位', text: line.locationName || '--' }] : []),
+      ...(purchaseUnit === unit ? [] : [{ ...ratio, text: `${ratio.text}/${purchaseUnit}` }]),
+      { ...own('本次分拣数量合计', line.totalCount), wide: true },
+    ]
+  }
+
+  card(line: PickLine): Card {
+    const { merchantNo, customerNo } = line
+    return {
+      name: this.byStore ? (line.name ?? '') : receiverName(line),
+      note: this.byStore ? inBrackets(line.no) : inBrackets(merchantNo) + inBrackets(customerNo),
+      figures: this.figures(line),
+      tint: tintOf(line.totalCount, line.adviceCount),
+    }
+  }
+
+  // ---- finding a line ----
+
+  async operate(line: PickLine): Promise<void> {
+    if (!this.task.handling.open || !(await this.settled())) return
+    const index = this.lines.findIndex(other => isSame(other, line))
+    const item = this.lines[index]
+    if (item) await open(ControlGood, { popup: new PickPopup(this, { item, type: 'edit', index }) })
+  }
+
+  private readonly scanned = new CodeQueue(
+    async code => {
+      if (this.task.opened !== this || !this.task.handling.open) return false
+      const line = this.lines[bestMatch(this.lines, code)]
+      if (line) await this.operate(line)
+      else toastFailure(`未查询到商品：${code}`)
+      return true
+    },
+    codes => toastFailure(`未录入${codes}`, 3000),
+  )
+
+  find(code: string): boolean {
+    if (!this.byStore || !this.task.handling.open) return false
+    void this.scanned.add(code)
+    return true
+  }
+
+  /** The camera shows the goods whose number or barcode contains its code. */
+  private async scan(): Promise<void> {
+    const code = await scanCode().catch(() => toastFailure('扫描失败'))
+    if (code) this.search = this.find(code) ? '' : code
+  }
+
+  // ---- picking ----
+
+  get settingForm(): VoucherSettings {
+    return this.task.settingForm
+  }
+  get batches() {
+    return this.task.batches
+  }
+  priceKind() {
+    return null
+  }
+
+  private get sides() {
+    const { warehouseId, locationManage } = this.task.form
+    return hasMovingLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
+  }
+
+  /** Nobody knows whether the last pick was stored. */
+  private unanswered = false
+
+  /** Loads the row again after a pick without an answer; false while the server can't be asked. */
+  private async settled(): Promise<boolean> {
+    if (!this.unanswered) return true
+    const row = await this.task.reloadRow(this.row)
+    if (!row) return false
+    this.take(row)
+    this.unanswered = false
+    return true
+  }
+
+  async confirmEdit(picked: PickLine): Promise<boolean> {
+    const again = this.unanswered
+    if (!(await this.settled())) return false
+    const index = this.lines.findIndex(line => isSame(line, picked))
+    // what the server holds by now isn't sent a second time
+    if (again && this.lines[index] && isPicked(this.lines[index], picked)) return true
+    const placed = await confirmLocation(this.lines, picked, index, this.sides)
+    return placed !== undefined && this.record(placed, index)
+  }
+
+  private async record(line: PickLine, index: number): Promise<boolean> {
+    const figures = Object.fromEntries([...numbers, ...totals].map(field => [field, toNumber(line[field])]))
+    const stored: PickLine = { ...line, ...figures }
+    const { id } = this.task.form
+    const reply = await sending('拣货中', () =>
+      $http.postJSON(`${this.task.address}/${id}/pickingGoods`, {
+        goodsId: stored.goodsItemId,
+        voucherId: id,
+        ...Object.fromEntries([...numbers, ...sentAsIs].map(field => [field, stored[field]])),
+      }),
+    )
+    if (isDone(reply)) this.lines = this.lines.map((other, at) => (at === index ? stored : other))
+    else if (isRefused(reply)) toastFailure(reply?.message || '拣货失败', 3000)
+    else this.unanswered = true
+    return isDone(reply)
+  }
+}

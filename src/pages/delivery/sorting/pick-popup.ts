@@ -1,0 +1,92 @@
+import { countFormat, toNumber } from '@/common/number-format'
+import { type LineField, LinePopup, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
+import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { amountWord, isWeighed } from '@/rules/weights'
+import type { PickList } from './pick-list'
+import { hasWeights, type PickLine, totalsOf } from './pick-row'
+import SelectUnitList from './SelectUnitList.vue'
+
+const TOO_HEAVY = '皮重不能大于毛重，请重新填写'
+
+const weight = (key: LineField, label: string, typed = true): PopupField => ({
+  key,
+  label,
+  show: value => String(toNumber(value)),
+  typed,
+})
+
+/** What was picked of one goods for one store. */
+export class PickPopup extends LinePopup<PickList> {
+  override readonly title = '拣货'
+  override readonly emptyIsNone = false
+
+  private get line(): PickLine {
+    return this.goodMsg
+  }
+
+  override start(): void {
+    this.settle()
+  }
+
+  protected fields(): PopupField[] {
+    const { purchaseUnit, unit } = this.line
+    if (!isWeighed(this.line)) {
+      const ratio = weight('purchaseRatio', `每(${purchaseUnit})含(${unit})的数量`)
+      return [quantity('unitCount', '分拣数量'), ...(purchaseUnit === unit ? [] : [ratio])]
+    }
+    const picked = quantity('unitCount', `分拣${amountWord(purchaseUnit)}`)
+    if (!hasWeights(this.line)) return [picked]
+    return [
+      picked,
+      weight('grossWeight', `每（${purchaseUnit}）毛重`),
+      weight('tareWeight', `每（${purchaseUnit}）皮重`),
+      weight('purchaseRatio', `每（${purchaseUnit}）净重`, false),
+    ]
+  }
+
+  override choices(): PopupChoice[] {
+    const { purchaseUnit, adviceCount, unit } = this.line
+    const asked = { label: `要货${amountWord(purchaseUnit)}`, text: `${countFormat(adviceCount)}${unit ?? ''}` }
+    const pick = () => this.pickUnit()
+    return [
+      asked,
+      ...(isWeighed(this.line) ? [{ label: '分拣单位', text: purchaseUnit ?? '', pick }] : []),
+      ...super.choices(),
+    ]
+  }
+
+  private async pickUnit(): Promise<void> {
+    const { unit, goodsItemId, hasWeigh } = this.line
+    const chosen = await open(SelectUnitList, { title: '单位', unit, goodsId: goodsItemId, hasWeigh })
+    if (!chosen) return
+    const { purchaseUnit, purchaseRatio, grossWeight, tareWeight } = chosen
+    Object.assign(this.goodMsg, { purchaseUnit, purchaseRatio, grossWeight, tareWeight })
+    this.settle()
+  }
+
+  protected override recompute(): void {
+    this.settle()
+  }
+  override settle(): void {
+    Object.assign(this.goodMsg, totalsOf(this.line))
+  }
+
+  private get tooHeavy(): boolean {
+    const { tareWeight, grossWeight } = this.line
+    return hasWeights(this.line) && toNumber(tareWeight) > toNumber(grossWeight)
+  }
+
+  /** Gross and tare are compared once the user is done with both. */
+  override bindFocus(field: PopupField): void {
+    const weighs = (key: string) => key === 'grossWeight' || key === 'tareWeight'
+    const left = weighs(this.focusKey) && !weighs(field.key)
+    super.bindFocus(field)
+    if (left && toNumber(this.line.grossWeight) && this.tooHeavy) toast(TOO_HEAVY)
+  }
+
+  protected override refusal(): string | undefined {
+    if (this.tooHeavy) return TOO_HEAVY
+    return this.page.batches.refuse({ ...this.line, count: this.line.totalCount })
+  }
+}

@@ -1,0 +1,89 @@
+import { $calculate, fixed } from '@/common/calculate'
+import type { Numeric } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+import { isMissing } from '@/rules/amounts'
+import { isWeighed, kilogramsIn } from '@/rules/weights'
+
+/** How the rows of a sorting task are made: one for each goods, or one for each store. */
+export type SummaryMethod = 'GOODS' | 'BRANCH'
+
+/** A store, or a customer, for whom goods are picked. */
+interface Receiver {
+  merchantId?: string
+  merchantNo?: string
+  merchantName?: string
+  customerId?: string
+  customerNo?: string
+  customerName?: string
+}
+
+/** One goods for one store. */
+export interface PickLine extends GoodsLine, Receiver {}
+
+/** A goods with the stores that want it, or a store with the goods that it wants. */
+export interface PickRow extends Receiver {
+  goodsItemId?: string
+  no?: string
+  code?: string
+  name?: string
+  img?: string
+  goodsSpec?: string
+  boxedNum?: Numeric
+  unit?: string
+  hasWeigh?: Numeric
+  spell?: string
+  merchantLinker?: string
+  merchantPhone?: string
+  /** What the stores asked for, what is to be picked, what has been, and what is left. */
+  applyCount?: Numeric
+  adviceCount?: Numeric
+  count?: Numeric
+  noPickingCount?: Numeric
+  details?: readonly PickLine[]
+}
+
+/** By what a store is searched for. */
+export const receiverFields = ['merchantNo', 'merchantName', 'customerNo', 'customerName'] as const
+
+export const receiverName = ({ merchantName, customerName }: Receiver): string =>
+  [merchantName, customerName].filter(Boolean).join(' ')
+export const receiverNo = ({ merchantNo, customerNo }: Receiver): string =>
+  [merchantNo, customerNo].filter(Boolean).join(' ')
+
+const headFields = ['no', 'code', 'name', 'img', 'goodsSpec', 'boxedNum', 'unit', 'hasWeigh'] as const
+
+/** A line as it is picked: what it lacks comes from its goods' row, and from what nobody has said otherwise. */
+export function opened(line: PickLine, row: PickRow): PickLine {
+  const fill = (values: Partial<PickLine>, onto: PickLine) => ({
+    ...onto,
+    ...Object.fromEntries(Object.entries(values).filter(([field]) => isMissing(onto[field as keyof PickLine]))),
+  })
+  const known = fill(Object.fromEntries(headFields.map(field => [field, row[field]])), line)
+  const first = isWeighed(known) ? { unitCount: 0, grossWeight: 1, tareWeight: 1 } : { purchaseRatio: 1 }
+  return fill({ purchaseUnit: known.unit, ...first }, known)
+}
+
+/** Whether what is picked is put on the scales piece by piece: boxes, or goods that are themselves counted. */
+export const hasWeights = (line: PickLine): boolean =>
+  isWeighed(line) && !(kilogramsIn(line.unit) && kilogramsIn(line.purchaseUnit))
+
+/**
+ * What follows from the figures of a pick. Between two units of weight the ratio says how many of the picked one make one of
+ * the goods' own; otherwise, how many of the goods' own one picked holds.
+ */
+export function totalsOf(line: PickLine): Partial<PickLine> {
+  const { unitCount, unit, purchaseUnit, purchaseRatio, grossWeight, tareWeight } = line
+  const times = (one: unknown) => fixed($calculate.cheng(one, unitCount), 4)
+  if (!isWeighed(line)) return { totalCount: times(purchaseRatio) }
+  if (!hasWeights(line)) {
+    const ratio = $calculate.chu(kilogramsIn(unit), kilogramsIn(purchaseUnit))
+    return { purchaseRatio: ratio, totalCount: fixed($calculate.chu(unitCount, ratio), 4) }
+  }
+  const net = $calculate.jian(grossWeight, tareWeight)
+  return {
+    purchaseRatio: net,
+    totalCount: times(net),
+    totalGrossWeight: times(grossWeight),
+    totalTareWeight: times(tareWeight),
+  }
+}

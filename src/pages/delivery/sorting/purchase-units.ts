@@ -1,0 +1,119 @@
+import { Behaviour, shallow } from '@/common/behaviour'
+import { $calculate } from '@/common/calculate'
+import { $http, contentOf, isDone, isRefused, reading, sending } from '@/common/http'
+import { money, type Numeric, toNumber } from '@/common/number-format'
+import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { isWeighed } from '@/rules/weights'
+
+/** What a goods is also taken in: a box, a crate. The server's other fields ride along. */
+export interface PurchaseUnit {
+  purchaseUnit?: string
+  /** How many of the goods' own unit it holds; of weighed goods, what its content weighs. */
+  purchaseRatio?: Numeric
+  grossWeight?: Numeric
+  tareWeight?: Numeric
+}
+
+/** The goods whose units they are. */
+export interface UnitGoods {
+  goodsId?: string
+  unit?: string
+  hasWeigh?: Numeric
+}
+
+const PATH = 'delivery/deliveryPurchaseUnits'
+
+/** The units in which one goods is taken. */
+export class PurchaseUnits extends Behaviour {
+  /** As the server has them; nothing until they have come: a list that isn't there can't be added to. */
+  stored: readonly PurchaseUnit[] | undefined = shallow(undefined)
+
+  constructor(readonly goods: UnitGoods) {
+    super()
+  }
+
+  private isOwn({ purchaseUnit, purchaseRatio }: PurchaseUnit): boolean {
+    return purchaseUnit === this.goods.unit && toNumber(purchaseRatio) === 1
+  }
+
+  /** With the goods' own unit, which is never stored. */
+  get offered(): readonly PurchaseUnit[] {
+    const { stored = [], goods } = this
+    if (stored.some(unit => this.isOwn(unit))) return stored
+    const weights = isWeighed(goods) && { grossWeight: 0, tareWeight: 0 }
+    return [...stored, { purchaseUnit: goods.unit, purchaseRatio: 1, ...weights }]
+  }
+
+  async load(): Promise<readonly PurchaseUnit[] | undefined> {
+    const reply = await reading('加载中', () =>
+      $http.get<PurchaseUnit[]>(`${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`),
+    )
+    const units = contentOf(reply)
+    if (Array.isArray(units)) this.stored = units
+    else if (isRefused(reply)) toastFailure(reply?.message)
+    return this.stored
+  }
+
+  /** Stores the goods' whole list with one more; true when it lies there. */
+  async add(unit: PurchaseUnit): Promise<boolean> {
+    const lost = !this.stored
+    const stored = this.stored ?? (await this.load())
+    if (!stored) return false
+    // what an answer that was lost has added isn't added again
+    if (lost && stored.some(one => one.purchaseUnit === unit.purchaseUnit)) return true
+    const unitList = [...stored.filter(one => !this.isOwn(one)), unit]
+    const { goodsId } = this.goods
+    const reply = await sending('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
+    if (isDone(reply)) toastSuccess('保存成功')
+    else if (isRefused(reply)) toastFailure(reply?.message || '保存失败')
+    // nobody knows what the list is by now: adding to the old one could take another unit away
+    else this.stored = undefined
+    return isDone(reply)
+  }
+}
+
+/** A unit that is being added. */
+export class NewUnit extends Behaviour {
+  purchaseUnit = ''
+  purchaseRatio = '0.00'
+  grossWeight = '0.00'
+  tareWeight = '0.00'
+  private busy = false
+
+  constructor(private readonly units: PurchaseUnits) {
+    super()
+  }
+
+  private get tooHeavy(): boolean {
+    return toNumber(this.tareWeight) > 0 && toNumber(this.tareWeight) >= toNumber(this.grossWeight)
+  }
+
+  /** One of the two weights has been typed. They are compared once both are there. */
+  weighed(): void {
+    if (this.tooHeavy && toNumber(this.grossWeight) > 0) {
+      toast('皮重不能大于等于毛重')
+      this.tareWeight = '0'
+    }
+    this.grossWeight = money(this.grossWeight)
+    this.tareWeight = money(this.tareWeight)
+    if (!this.tooHeavy) this.purchaseRatio = money($calculate.jian(this.grossWeight, this.tareWeight))
+  }
+
+  /** True when it is stored. */
+  async save(): Promise<boolean> {
+    const purchaseUnit = this.purchaseUnit.trim()
+    if (!purchaseUnit) toast('请输入包装单位')
+    else if (this.tooHeavy) toast('皮重不能大于等于毛重')
+    if (!purchaseUnit || this.tooHeavy || this.busy) return false
+    this.busy = true
+    const { purchaseRatio, grossWeight, tareWeight } = this
+    const stored = await this.units.add({
+      purchaseUnit,
+      purchaseRatio: toNumber(purchaseRatio),
+      grossWeight: toNumber(grossWeight),
+      tareWeight: toNumber(tareWeight),
+    })
+    this.busy = false
+    return stored
+  }
+}

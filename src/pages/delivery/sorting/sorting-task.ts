@@ -1,0 +1,215 @@
+import { Behaviour, shallow } from '@/common/behaviour'
+import { $http, contentOf, isDone, type ResponseEnvelope, reading } from '@/common/http'
+import { countFormat, toNumber } from '@/common/number-format'
+import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
+import { Batches } from '@/documents/goods/batches'
+import { Handling } from '@/documents/tasks/handling'
+import { type Card, containing, type Fact, type Figure, type Head, type Task, tintOf } from '@/documents/tasks/task'
+import { flattenEnums } from '@/forms/reply-fields'
+import { open } from '@/platform/dialogs'
+import { back, type Screen } from '@/platform/navigation'
+import { toastFailure } from '@/platform/overlay'
+import { isMissing } from '@/rules/amounts'
+import { batchList } from '@/rules/batches'
+import { isNamed } from '@/rules/best-match'
+import { SelectCustomer } from '@/select-model'
+import { PickList } from './pick-list'
+import { type PickLine, type PickRow, receiverFields, receiverName, receiverNo, type SummaryMethod } from './pick-row'
+
+const methods: readonly { key: SummaryMethod; text: string }[] = [
+  { key: 'BRANCH', text: '按门店分拣' },
+  { key: 'GOODS', text: '按商品分拣' },
+]
+
+interface TaskReply {
+  settings?: VoucherSettings
+  voucher?: Record<string, unknown> & { goodsDetails?: PickRow[]; branchDetails?: PickRow[] }
+}
+
+/** The goods that a sorter takes out of the centre's warehouse for its stores: goods by goods, or store by store. */
+export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
+  readonly title = '分拣任务单处理'
+  /** Where the server keeps the task. */
+  readonly address: string = 'voucher/pickVouchers'
+
+  readonly selectId: string
+  readonly show: boolean
+  loading: 'running' | 'done' | 'failed' = 'running'
+  form: VoucherHeader = {}
+  settingForm: VoucherSettings = {}
+  method: SummaryMethod = 'GOODS'
+  tableData: readonly PickRow[] = shallow([])
+  search = ''
+  opened: PickList | undefined = undefined
+  private left = false
+
+  readonly handling: Handling
+  readonly batches = new Batches(this, {
+    limit: { popup: '分拣数量不能大于批次库存数量', save: '' },
+  })
+
+  constructor({ query, onLeave }: Pick<Screen, 'query' | 'onLeave'>) {
+    super()
+    this.selectId = query.id ?? ''
+    this.show = Boolean(query.show)
+    this.handling = new Handling(this, {
+      word: '分拣',
+      address: this.address,
+      steps: ['startPicking', 'finishPicking'],
+      closed: 'STORE_OUT',
+      marked: 'NO',
+    })
+    onLeave.add(() => {
+      this.left = true
+    })
+  }
+
+  /** The warehouse's own way of choosing batches counts, unless the server names only the task's. */
+  placeOf(_line?: GoodsLine): GoodsPlace {
+    const { warehouseBatchOutWay, batchOutWay } = this.form
+    return { ...this.form, warehouseBatchOutWay: warehouseBatchOutWay || batchOutWay }
+  }
+
+  // ---- loading ----
+
+  protected fetchTask(summaryMethod: SummaryMethod): Promise<ResponseEnvelope<TaskReply>> {
+    return $http.get(`${this.address}/${encodeURIComponent(this.selectId)}/update`, {
+      voucherType: 'SL_REQUIRE_PICK',
+      summaryMethod,
+    })
+  }
+
+  private async load(method: SummaryMethod): Promise<TaskReply | undefined> {
+    const reply = await reading('加载中', () => this.fetchTask(method))
+    if (this.left) return undefined
+    const content = contentOf(reply)
+    if (content?.voucher) return content
+    if (reply) toastFailure((!isDone(reply) && reply.message) || '加载失败')
+    return undefined
+  }
+
+  async init(): Promise<void> {
+    this.loading = 'running'
+    const { settings = {}, voucher } = (await this.load(this.method)) ?? {}
+    this.loading = voucher ? 'done' : 'failed'
+    if (!voucher) return
+    const { goodsDetails, branchDetails, ...header } = voucher
+    this.settingForm = settings
+    this.form = flattenEnums(header)
+    Object.assign(this.form, this.batches.chosen())
+    this.takeRows({ voucher })
+    void this.handling.begin()
+  }
+
+  private takeRows({ voucher }: TaskReply, method = this.method): void {
+    this.method = method
+    this.tableData = (method === 'BRANCH' ? voucher?.branchDetails : voucher?.goodsDetails) ?? []
+  }
+
+  /** Loads the rows again: others pick too, and may have finished the task. */
+  private async reload(method = this.method): Promise<boolean> {
+    const reply = await this.load(method)
+    if (!reply) return false
+    const { handleState, handleStateText } = flattenEnums(reply.voucher ?? {})
+    if (handleState) Object.assign(this.form, { handleState, handleStateText })
+    this.takeRows(reply, method)
+    return true
+  }
+
+  /** A row as the server has it now. */
+  async reloadRow(row: PickRow): Promise<PickRow | undefined> {
+    if (!(await this.reload())) return undefined
+    const keys = this.method === 'BRANCH' ? (['merchantId', 'customerId', 'merchantNo'] as const) : (['no'] as const)
+    return this.tableData.find(other => keys.every(key => other[key] === row[key]))
+  }
+
+  // ---- the head ----
+
+  get head(): Head {
+    return { over: this.form.no ?? '', name: this.form.purchaseName ?? '', facts: this.facts, handling: this.handling }
+  }
+
+  protected get choices(): Fact[] {
+    const method: Fact = {
+      label: '分拣方式',
+      text: methods.find(({ key }) => key === this.method)?.text ?? '',
+      pick: () => this.chooseMethod(),
+    }
+    const way: Fact = { label: '出库方式', text: this.batches.choiceText ?? '', pick: () => this.chooseBatches() }
+    return this.settingForm.settingBatchOut === 'XZ' ? [method, way] : [method]
+  }
+
+  protected get facts(): Fact[] {
+    return [...this.choices, ...this.told.map(fact => ({ ...fact, folded: true }))]
+  }
+  protected get told(): Fact[] {
+    const { warehouseName = '', state, checkTime, checkName } = this.form
+    const checked = { label: '审核日期', text: `${checkTime} (${checkName})` }
+    return [{ label: '分拣仓库', text: warehouseName }, ...(state === 'AUDIT' ? [checked] : [])]
+  }
+
+  private async chooseMethod(): Promise<void> {
+    const chosen = methods.find(({ key }) => key === this.method)?.text
+    const option = await open(SelectCustomer, { title: '分拣方式', valueList: methods, chosen })
+    if (option && (await this.reload(option.key as SummaryMethod))) this.search = ''
+  }
+  private async chooseBatches(): Promise<void> {
+    const { choiceText } = this.batches
+    const option = await open(SelectCustomer, { title: '出库方式', valueList: batchList, chosen: choiceText })
+    if (option) Object.assign(this.form, this.batches.chosen(option.value))
+  }
+
+  // ---- the rows ----
+
+  get hint(): string {
+    return this.method === 'BRANCH' ? '请输入门店编号/名称' : '请输入商品简码搜索'
+  }
+  get rows(): readonly PickRow[] {
+    return containing(
+      this.tableData,
+      this.search,
+      ...(this.method === 'BRANCH' ? receiverFields : (['spell'] as const)),
+    )
+  }
+  find(code: string): boolean {
+    const row = this.method === 'GOODS' && this.tableData.find(goods => isNamed(goods, code))
+    if (row) this.operate(row)
+    return Boolean(row)
+  }
+
+  readonly figureLines: number = 1
+  protected figures({ count, noPickingCount }: PickRow): Figure[] {
+    const colour = toNumber(noPickingCount) > 0 ? 'var(--warning)' : undefined
+    return [
+      { label: '已拣', text: countFormat(count) },
+      { label: '未拣', text: countFormat(noPickingCount), colour },
+    ]
+  }
+  card(row: PickRow): Card {
+    const [name = '', note] = this.method === 'BRANCH' ? [receiverName(row), receiverNo(row)] : [row.name, row.no]
+    return { name, note, figures: this.figures(row), tint: tintOf(row.count, row.adviceCount) }
+  }
+
+  operate(row: PickRow): void {
+    this.opened = new PickList(this, row)
+  }
+
+  get totals() {
+    const { rows } = this
+    const done = rows.filter(({ noPickingCount }) => isMissing(noPickingCount) || Number(noPickingCount) === 0).length
+    return [
+      { label: this.method === 'BRANCH' ? '门店数量' : '商品数量', text: String(rows.length) },
+      { label: '完成数量', text: String(done) },
+      { label: '未完数量', text: String(rows.length - done) },
+    ]
+  }
+
+  // ---- leaving ----
+
+  /** Every pick is stored at once: there is nothing to lose. */
+  async goBack(): Promise<void> {
+    if (!this.opened) return back()
+    this.opened = undefined
+    await this.reload()
+  }
+}

@@ -1,0 +1,73 @@
+import { shallowReactive } from 'vue'
+import { countFormat } from '@/common/number-format'
+import { userInfo } from '@/common/session'
+import { keyOf } from '@/common/voucher'
+import { type ListKind, viewButton } from '@/documents/list/document-list'
+import { type CardRow, place, type Word } from '@/lists/card-rows'
+import type { Option } from '@/select-model'
+import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
+
+const pickStates = shallowReactive<Option[]>([])
+
+const progress: Record<string, Word> = {
+  NO: { text: '未分拣', tone: 'faint' },
+  PICKING: { text: '正在分拣', tone: 'warning' },
+  FINISH: { text: '分拣完成', tone: 'good' },
+  STORE_OUT: { text: '出库完成', tone: 'good' },
+}
+
+const source: CardRow = {
+  label: '任务来源',
+  text: ({ summaryVoucherNo, applyVoucherNo }) =>
+    [summaryVoucherNo && `要货汇总单（${summaryVoucherNo}）`, applyVoucherNo && `要货单（${applyVoucherNo}）`]
+      .filter(Boolean)
+      .join(' '),
+  whole: true,
+}
+
+export default {
+  title: '分拣任务单',
+  voucherType: 'SL_REQUIRE_PICK',
+  priceKind: null,
+  creates: null,
+  // the signed-in user's own tasks
+  get filters() {
+    return { state: 'AUDIT', hasWeigh: '0', purchaseId: userInfo().employeeId }
+  },
+  options: { pickStates },
+  fields: [
+    documentNo(),
+    organisationField('分拣门店'),
+    { ...warehouseField('分拣仓库'), within: undefined },
+    optionField('分拣状态', pickStates, { name: 'handleState' }),
+  ],
+  stateHint: null,
+  rows: [
+    place('分拣门店'),
+    source,
+    {
+      label: '完成情况',
+      text: ({ adviceCount, count }) =>
+        `待拣：${countFormat(Number(adviceCount ?? 0) - Number(count ?? 0))} 已拣：${countFormat(count)}`,
+      strong: true,
+    },
+    {
+      label: '分拣状态',
+      state: true,
+      words: ({ handleState, purchaseName }) => {
+        const word = progress[keyOf(handleState)]
+        return [word && { ...word, text: `${word.text}${purchaseName ? `（${purchaseName}）` : ''}` }]
+      },
+    },
+  ],
+  totals: [],
+  buttons: [
+    viewButton,
+    {
+      text: '开始分拣',
+      code: 'confirm',
+      shown: ({ handleState, state }) => keyOf(handleState) !== 'STORE_OUT' && keyOf(state) !== 'NOAUDIT',
+      run: (page, { id }) => page.addInventory(id),
+    },
+  ],
+} satisfies ListKind
