@@ -19,12 +19,21 @@ export const test = base.extend<{ office: (order: string, body?: object) => Prom
 
 export { expect }
 
-/** Signs in as a user of the merchant 800001, from the app's start to its menu or to the screen that its address names. */
-export async function signIn(page: Page, username = 'lin', address = ''): Promise<void> {
+/** The merchant of most tests, and that of a user at the neighbouring store 解放路店, who is called lin as well. */
+const merchants = { own: ['800001', '123456'], neighbour: ['800002', '654321'] } as const
+
+/** Signs in as a user of a merchant, from the app's start to its menu or to the screen that its address names. */
+export async function signIn(
+  page: Page,
+  username = 'lin',
+  address = '',
+  merchant: keyof typeof merchants = 'own',
+): Promise<void> {
+  const [merchantNo, password] = merchants[merchant]
   await page.goto(`/${address}`)
-  await page.getByLabel('商户编号').fill('800001')
+  await page.getByLabel('商户编号').fill(merchantNo)
   await page.getByLabel('请输入用户账号').fill(username)
-  await page.getByLabel('请输入用户密码').fill('123456')
+  await page.getByLabel('请输入用户密码').fill(password)
   await page.getByLabel('已阅读并同意').check()
   await page.getByRole('button', { name: '登录', exact: true }).click()
   if (!address) await expect(page.getByText('常用功能')).toBeVisible()

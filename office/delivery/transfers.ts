@@ -1,7 +1,7 @@
 /** Between two stores: one asks, the other one sends, and the first one says what has come. */
 
 import { findGoodsItem } from '../company/goods.ts'
-import { dealsWith, findOrganisation } from '../company/master.ts'
+import { dealsWith, findEmployee, findOrganisation } from '../company/master.ts'
 import { batches, goodsRow } from '../company/stock.ts'
 import type { Part, Routes } from '../desk/desk.ts'
 import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
@@ -17,7 +17,7 @@ const fromNeighbour = (n: number, _: Date, merchantId: string) => {
   return { ...scheme, outMerchantId, outWarehouseId: `${outMerchantId}${((n + 2) % 4) + 1}` }
 }
 
-const handler = { purchaseId: '3001' }
+const handler = { purchaseId: '3001', purchaseName: findEmployee('3001')?.name }
 const accepted = (by: string, time: string) => ({ confirmName: by, confirmTime: time })
 const differs = ({ count, confirmCount }: Row) => Number(confirmCount ?? 0) !== Number(count)
 const total = (lines: readonly Row[], worth: (line: Row) => number) =>
@@ -79,14 +79,16 @@ const types: Record<string, DocumentType> = {
     header: () => ({ ...handler, confirmState: 'NO' }),
     example: (n, now, merchantId) => ({
       ...fromNeighbour(n, now, merchantId),
-      confirmState: pick(['NO', 'NO', 'RECHECK', 'FINISH'], Math.floor(n / 3)),
+      hasCome: pick(['NO', 'NO', 'RECHECK', 'FINISH'], Math.floor(n / 3)),
     }),
-    exampleLine: ({ count, amount }, n, { state, confirmState }) => ({
+    audited: ({ hasCome = 'NO' }) => ({ confirmState: hasCome }),
+    exampleLine: ({ count, amount }, n, { confirmState }) => ({
       ...{ applyCount: count, applyAmount: amount },
-      ...(state === 'AUDIT' &&
-        confirmState !== 'NO' && { confirmCount: Number(count) - (confirmState === 'RECHECK' && n === 0 ? 1 : 0) }),
+      ...(confirmState !== 'NO' && { confirmCount: Number(count) - (confirmState === 'RECHECK' && n === 0 ? 1 : 0) }),
     }),
     figures: lines => ({
+      applyCount: total(lines, line => Number(line.applyCount ?? 0)),
+      applyAmount: total(lines, line => Number(line.applyAmount ?? 0)),
       confirmCount: total(lines, line => Number(line.confirmCount ?? 0)),
       confirmAmount: total(lines, line => Number(line.confirmCount ?? 0) * Number(line.price)),
     }),

@@ -1,6 +1,7 @@
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
+import { ifKnown } from '@/rules/amounts'
 import { type BatchOutField, batchChoice, batchField, batchFields, batchList, exceedsBatch } from '@/rules/batches'
 import { SelectBatch } from '@/select-model'
 import type { Note } from './goods-entry'
@@ -86,7 +87,7 @@ export class Batches {
   notes(line: GoodsLine): Note[] {
     return [
       { label: '批次', text: String(this.of(line, 'batchNo') || '--') },
-      { label: '库存', text: money(this.of(line, 'batchStockCount')) },
+      { label: '库存', text: ifKnown(this.of(line, 'batchStockCount'), money) },
     ]
   }
 
@@ -111,7 +112,7 @@ export class Batches {
   choices(line: GoodsLine, taken: () => void): PopupChoice[] {
     if (!this.has(line)) return []
     return [
-      { label: '批次库存', text: money(this.of(line, 'batchStockCount')) },
+      { label: '批次库存', text: ifKnown(this.of(line, 'batchStockCount'), money) },
       {
         label: '批次号',
         text: String(this.of(line, 'batchNo') ?? ''),

@@ -63,12 +63,14 @@ const tones: Record<string, Tone> = {
 }
 
 /** How far the other side has come with it, in the server's words. */
-export const progress = (key: 'deliveryState' | 'confirmState'): CardRow => ({
-  label: '配送状态',
-  words: ({ [key]: state }) => [
-    { text: (state as Enumerated | undefined)?.text ?? '', tone: tones[keyOf(state)] ?? 'faint' },
-  ],
-})
+export const progress = (key: 'deliveryState' | 'confirmState'): CardRow =>
+  ifThere(
+    {
+      label: '配送状态',
+      words: ({ [key]: state }) => [{ text: (state as Enumerated).text, tone: tones[keyOf(state)] ?? 'faint' }],
+    },
+    key,
+  )
 
 /** Who has dealt with it, and when. */
 export const handled = ifThere(

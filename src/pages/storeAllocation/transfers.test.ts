@@ -239,7 +239,7 @@ test('the sender reviews what was accepted otherwise, corrects it, and finishes 
   expect((await opened<TransferDelivery>('transfersDeliveryManage', { id })).state).toBe('3')
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   expect([page.state, page.mark[0], page.keptAt?.split('?')[1]]).toEqual(['1', '待复审', 'confirm=true'])
-  expect(openLine(page, page.tableData[0]!).figures[0]).toMatchObject({ label: '验收数量', typed: false })
+  expect(openLine(page, page.tableData[0]!).figures[2]).toMatchObject({ label: '验收数量', typed: false })
 
   page.editGood(0, { ...page.tableData[0], count: 2, outStockCount: 1 })
   await page.saveOrder('AUDIT')

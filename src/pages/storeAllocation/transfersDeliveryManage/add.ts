@@ -40,9 +40,14 @@ export default class TransferDelivery extends TransferEdit {
     limit: { popup: '调拨数量不能大于批次库存数量', save: '调拨数量不能大于批次库存量' },
   })
 
+  /** Whether it can't answer any other application. */
+  protected get isTied(): boolean {
+    return this.handed !== undefined && this.form.applyVoucherId === this.handed
+  }
+
   private lacksHandler = false
   readonly headerRows = [
-    applicationRow(({ form }) => !this.handed || form.applyVoucherId !== this.handed),
+    applicationRow(() => !this.isTied),
     ...settledRows(shownOnly, 'out'),
     { ...handler(), shown: () => this.lacksHandler },
     batchOut,
@@ -132,6 +137,9 @@ class DeliveryReview extends TransferDelivery {
   protected override isClosed({ confirmState }: TransferDelivery['form']) {
     return confirmState !== 'RECHECK'
   }
+  protected override get isTied() {
+    return true
+  }
   protected override get approvable() {
     return true
   }
@@ -169,6 +177,7 @@ class DeliveryReview extends TransferDelivery {
 
 class ReviewedLine extends DeliveredLine {
   override fields() {
-    return [quantity('confirmCount', '验收数量', false), ...super.fields()]
+    const [applied, worth, ...own] = super.fields()
+    return [applied!, worth!, quantity('confirmCount', '验收数量', false), ...own]
   }
 }
