@@ -51,6 +51,9 @@ export interface Supplier {
   settlePeriod: number
   storeInPrice: string
   storeOutPrice: string
+  /** What orders start from, and how many days he takes for them. */
+  purchasePrice: string
+  deliveryPeriod: number
   linker: string
   phone: string
 }

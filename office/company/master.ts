@@ -229,6 +229,8 @@ export const suppliers: readonly Supplier[] = [
       settlePeriod: settlePeriods[balanceMode.key]!,
       storeInPrice: priceBases[i % priceBases.length]!,
       storeOutPrice: priceBases[(i + 1) % priceBases.length]!,
+      purchasePrice: priceBases[(i + 2) % priceBases.length]!,
+      deliveryPeriod: i % 4 && i + 1,
       linker: person(2001, i).name,
       phone: `0571-8800${pad(i, 4)}`,
     }
@@ -243,6 +245,8 @@ export const suppliers: readonly Supplier[] = [
     settlePeriod: 30,
     storeInPrice: '',
     storeOutPrice: '',
+    purchasePrice: '',
+    deliveryPeriod: 0,
     linker: '万经理',
     phone: '0571-88009999',
   },

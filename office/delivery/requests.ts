@@ -16,6 +16,7 @@ const request = {
   taken: {
     isOpen: ({ hasNoDelivery }: Row) => Boolean(hasNoDelivery),
     refusal: (no: unknown) => `申请单【${no}】已被处理`,
+    saved: ({ no }: Row) => ({ deliveryVouchers: no }),
     approved: () => ({ hasNoDelivery: false, deliveryState: 'DELIVERY' }),
   },
 }
@@ -27,6 +28,12 @@ const fromCentre = (n: number, _: Date, merchantId: string) => {
   return { centreId, centreWarehouseId: `${centreId}${(n % 4) + 1}`, ...states }
 }
 
+/** Some requests are being picked by now, and wait for nobody else. */
+const picked = (n: number) => {
+  const handleState = pick(['NO', 'NO', 'NO', 'PICKING', 'FINISH', 'STORE_OUT'], Math.floor(n / 2))
+  return { handleState, hasPickVoucher: handleState !== 'NO' }
+}
+
 const types: Record<string, DocumentType> = {
   SL_REQUIRE_APPLY: {
     prefix: 'YH',
@@ -34,7 +41,9 @@ const types: Record<string, DocumentType> = {
     example: (n, now, merchantId) => ({
       ...fromCentre(n, now, merchantId),
       platform: pick(['PC', 'XCX', 'VOUCHER'], n),
+      ...picked(n),
     }),
+    texts: { handleState: { NO: '未分拣', PICKING: '正在分拣', FINISH: '分拣完成', STORE_OUT: '出库完成' } },
     ...request,
   },
   SL_REFUND_APPLY: {

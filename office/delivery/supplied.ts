@@ -3,7 +3,7 @@
 import { findOrganisation } from '../company/master.ts'
 import type { Part } from '../desk/desk.ts'
 import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
-import { costs, money, ofSupplier, settled } from '../documents/example-fields.ts'
+import { costs, lasting, money, ofSupplier, settled } from '../documents/example-fields.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { addDays, dayText } from '../protocol/time.ts'
 
@@ -34,7 +34,10 @@ const returnedAtMost = ({ voucher, details }: Stored, books: Books) => {
 const types: Record<string, DocumentType> = {
   SL_SUPPLIER_DELIVER_PURCHASE: {
     prefix: 'GD',
+    settings: { priceSetting: 'NEW_PURCHASE_PRICE', purchaseOrderUpdatePrice: 'true' },
+    header: () => ({ type: 'PURCHASE_NORMAL' }),
     ...examples,
+    example: (n, now, merchantId) => ({ ...examples.example(n, now, merchantId), ...lasting(n, now) }),
     taken: {
       isOpen: ({ useState }) => !useState,
       refusal: no => `订货单【${no}】已入库`,

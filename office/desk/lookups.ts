@@ -65,10 +65,15 @@ function stocks(query: Row, orgId: string): Row[] {
 }
 
 const routes: Routes = {
-  /** The centre in the north holds its stores to what it has; the one in the south takes every request. */
-  'GET delivery/deliverySchemes/getMerchantCanRequire': ({ call: { params } }) => ({
-    scheme: { settings: JSON.stringify({ validStockCountSubmitRequireOrder: params.centreId !== '101' }) },
-  }),
+  /**
+   * The centre in the north holds its stores to what it has; the one in the south takes every request. Franchised stores
+   * get nothing that they haven't asked for.
+   */
+  'GET delivery/deliverySchemes/getMerchantCanRequire': ({ call: { params } }) => {
+    const isDirect = String(params.voucherType).startsWith('SL_DIRECT')
+    if (isDirect && findOrganisation(params.merchantId)?.branchType.key === 'JOIN') return { scheme: null }
+    return { scheme: { settings: JSON.stringify({ validStockCountSubmitRequireOrder: params.centreId !== '101' }) } }
+  },
 
   'GET organization/branchs/getOrganizations': ({ call: { params } }) =>
     paged(

@@ -1,6 +1,7 @@
 /** Fields that the examples of several document types have in common. */
 
 import { hugeSupplierId, suppliers } from '../company/master.ts'
+import { addDays, dayText } from '../protocol/time.ts'
 
 export const money = (value: unknown) => Number(Number(value).toFixed(2))
 
@@ -13,6 +14,12 @@ export const ofSupplier = (n: number) => ({ supplierId: pick(ordinarySuppliers, 
 export const settled = (n: number) => ({
   paymentState: pick(['NORMAL', 'SETTLED_PARTIAL', 'SETTLED'], n),
   paymentSettleState: pick(['NORMAL', 'PAY_PARTIAL', 'PAYOFF'], n),
+})
+
+/** An order is unused, used, or past its last day. */
+export const lasting = (n: number, now: Date) => ({
+  useState: n % 3 === 1 ? 1 : 0,
+  validityTime: dayText(addDays(now, n % 3 === 2 ? -1 : 7)),
 })
 
 export const costs = () => [

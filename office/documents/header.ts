@@ -92,7 +92,11 @@ export function withNames(voucher: Row, leaves?: string): Row {
     Object.assign(named, { outLocationManage, outHasBatch, outWarehouseBatchOutWay: batchOutWay.key })
   }
   const source = findWarehouse(leaves && voucher[leaves]) ?? out ?? warehouse
-  if (source) Object.assign(named, { hasBatch: source.hasBatch, warehouseBatchOutWay: source.batchOutWay.key })
+  if (source) {
+    // whether a centre's warehouse has batches is said under a name of its own
+    const { hasBatch } = source === ofCentre && warehouse ? warehouse : source
+    Object.assign(named, { hasBatch, warehouseBatchOutWay: source.batchOutWay.key })
+  }
   return named
 }
 

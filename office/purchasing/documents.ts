@@ -2,16 +2,11 @@
 
 import type { Part, Routes } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
-import { costs, money, ofSupplier, pick, settled } from '../documents/example-fields.ts'
+import { costs, lasting, money, ofSupplier, pick, settled } from '../documents/example-fields.ts'
 import { type Row, Told } from '../protocol/http.ts'
 import { addDays, dayText } from '../protocol/time.ts'
 
-/** An order is unused, used, or past its last day. */
-const ordered = (n: number, now: Date) => ({
-  ...ofSupplier(n),
-  useState: n % 3 === 1 ? 1 : 0,
-  validityTime: dayText(addDays(now, n % 3 === 2 ? -1 : 7)),
-})
+const ordered = (n: number, now: Date) => ({ ...ofSupplier(n), ...lasting(n, now) })
 
 /** A collected line is delivered by a centre, or bought from a supplier; goods of mode 3 take turns. */
 const collected = (line: Row, n: number) => {

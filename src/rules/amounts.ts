@@ -1,5 +1,5 @@
 import { $calculate, fixed } from '@/common/calculate'
-import { toNumber } from '@/common/number-format'
+import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 
 /** Whether a quantity has been set: the number 0 of a new line is none, a typed "0" is one. */
@@ -11,6 +11,10 @@ export const isMissing = (value: unknown): boolean => value === undefined || val
 /** How many there are, where that is known: not knowing is not none. */
 export const ifKnown = (count: unknown, show: (count: unknown) => string): string =>
   isMissing(count) ? '--' : show(count)
+
+/** A stock in small units, as so many of the goods' own unit. */
+export const stockInUnits = (small: unknown, ratio: unknown): string =>
+  ifKnown(small, () => money($calculate.chu(small, toNumber(ratio) || 1)))
 
 /** Whether a line has received a quantity, be it as a gift. */
 export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0

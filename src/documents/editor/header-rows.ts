@@ -1,3 +1,4 @@
+import { DateHelper } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 import { keyOf, type VoucherHeader } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
@@ -77,22 +78,28 @@ export const batchOut: HeaderRow = {
   },
 }
 
+/** The last day of an order that begins today. */
+export const lastDay = (period?: unknown): string => new DateHelper().add(toNumber(period) || 7, 'days').format()
+
 export interface SupplierTerms {
   /** Which of his price bases counts: the one for goods taken in, for goods returned, or for goods ordered. */
   basis?: 'storeInPrice' | 'storeOutPrice' | 'purchasePrice'
   /** When he is paid, if on a day of the month: this month while the day lies ahead, or always the next. */
   pays?: 'thisMonthToo' | 'nextMonth' | 'never'
+  /** Whether the document runs out with his period of delivery, or after a week where he names none. */
+  expires?: boolean
 }
 
-/** What a supplier brings with him: what the document's prices start from, and the day on which he is paid. */
+/** What a supplier brings with him: what the document's prices start from, and the days that follow from his terms. */
 export function takeSupplier(
   row: Omit<SupplierRow, 'state'>,
-  { basis = 'storeInPrice', pays = 'thisMonthToo' }: SupplierTerms = {},
+  { basis = 'storeInPrice', pays = 'thisMonthToo', expires }: SupplierTerms = {},
 ): Change {
   const thisMonthToo = pays === 'thisMonthToo'
   const due = pays !== 'never' && { paymentTime: payDate(keyOf(row.balanceMode), row.settlePeriod, { thisMonthToo }) }
+  const last = expires && { validityTime: lastDay(row.deliveryPeriod) }
   return {
-    header: { supplierId: row.id, supplierName: row.name, supplierNo: row.no, ...due },
+    header: { supplierId: row.id, supplierName: row.name, supplierNo: row.no, ...due, ...last },
     settings: { supPriceSetting: keyOf(row[basis]) },
   }
 }

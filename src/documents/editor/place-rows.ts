@@ -43,8 +43,11 @@ interface OrganisationTerms extends Choice<OrganisationRow> {
   always?: readonly Field[]
   /** Another one is taken like the first: nothing hangs on it. */
   free?: boolean
-  /** Nothing is asked where there are no lines to lose. "keeps" then leaves what hangs on it, too. */
-  quiet?: boolean | 'keeps'
+  /**
+   * Nothing is asked where there are no lines to lose. "keeps" then leaves what hangs on it, too; "alone" asks as soon as
+   * something that hangs on it has been chosen.
+   */
+  quiet?: boolean | 'keeps' | 'alone'
 }
 
 /** An organisation of the document. Another one clears the lines and `clears`, after a question. */
@@ -70,7 +73,7 @@ export function organisation(
       const row = await accepted(picked, page, choice)
       if (!row) return undefined
       const taken = { [id]: row.id, [name]: row.name }
-      const bare = page.tableData.length === 0
+      const bare = page.tableData.length === 0 && (quiet !== 'alone' || !clears.some(field => page.form[field]))
       const keeps = free || (quiet === 'keeps' && bare)
       const other = !keeps && page.form[id] && page.form[id] !== row.id
       return other

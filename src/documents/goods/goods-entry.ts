@@ -293,9 +293,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
   readonly showsDate: boolean = false
   /** What a line's card says beneath the goods, line by line. */
   lineNotes(line: GoodsLine): Note[][] {
-    const notes = this.locationSides(line).map(({ label, title }) => ({
+    const notes = this.locationSides(line).map(({ label, title, saveTitle = title }) => ({
       label: label || '库位',
-      text: line[locationField(title, 'locationName')] || '--',
+      text: line[locationField(saveTitle, 'locationName')] || line[locationField(title, 'locationName')] || '--',
     }))
     if (notes.length > 0 && this.showsDate && toNumber(line.qualityPeriod) > 0) {
       notes.push({ label: '生产日期', text: line.productTime || '--' })

@@ -1,5 +1,4 @@
-import { DateHelper } from '@/common/date-helper'
-import { attachments, date, remark } from '@/documents/editor/header-rows'
+import { attachments, date, lastDay, remark } from '@/documents/editor/header-rows'
 import { orderedFrom, PurchaseOrder } from '@/pages/pagesStock/purchase-order'
 
 /** Goods ordered from a supplier, to be received by a day that the order names. */
@@ -10,7 +9,7 @@ export default class StockBookingOrder extends PurchaseOrder {
   readonly headerRows = [...orderedFrom(), date('订货日期'), date('有效日期', 'validityTime'), remark, attachments]
 
   protected override initFormTable() {
-    if (!this.selectId) this.form.validityTime = new DateHelper().add(7, 'days').format()
+    if (!this.selectId) this.form.validityTime = lastDay()
   }
 
   protected override lookupScope() {

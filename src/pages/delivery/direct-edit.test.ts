@@ -1,0 +1,173 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
+import { overlay } from '@/platform/overlay'
+import { SelectBatch, SelectMerchant, SelectWarehouse } from '@/select-model'
+import { answer, enterLine, openEditor, openLine, say, shown, typeInto, useDesk } from '@/testing/desk'
+
+const desk = useDesk()
+
+const BISCUIT = '6901100000027'
+const centre = { id: '101', name: '城北配送中心' }
+const store = { id: '111', name: '人民路店' }
+const header: VoucherHeader = {
+  ...{ centreId: '101', centreWarehouseId: '1011', centreHasBatch: false, centreLocationManage: 0 },
+  ...{ merchantId: '111', warehouseId: '1111', hasBatch: false, locationManage: 0 },
+}
+const row = (page: DocumentEditMixin, label: string) => page.headerRows.find(row => row.label === label)!
+const choose = (page: DocumentEditMixin, label: string) => page.selectDkRow(row(page, label))
+
+async function begun(folder = 'directTransfer', given: VoucherHeader = header) {
+  const page = await openEditor(`delivery/${folder}`)
+  await page.init()
+  await page.apply({ header: given })
+  return page
+}
+const saved = async () =>
+  (await desk.requests('vouchers/create')).filter(({ method }) => method === 'POST').at(-1)?.body
+
+test('both sides are chosen one after the other; only a store with a scheme is taken', async () => {
+  const page = await begun('directTransfer', {})
+  await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' })])
+  await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, centre)])
+  expect(page.form.centreId).toBe('101')
+
+  const cold = { id: '1013', name: '冷藏仓', locationManage: 0, hasBatch: true, batchOutWay: { key: 'BO' } }
+  const first = choose(page, '配送仓库')
+  await answer(SelectWarehouse, cold)
+  expect(await say(false)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
+  await first
+  expect(page.form.centreWarehouseId).toBeFalsy()
+  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, cold), say(true)])
+
+  await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, store)])
+  await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, { id: '115', name: '和平街店' })])
+  expect([overlay.toast, page.form.merchantId]).toEqual(['该门店未设置配送方案', '111'])
+  await desk.order('on', { path: 'getMerchantCanRequire', reply: { status: 500, message: '方案读取失败' } })
+  await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, { id: '113', name: '中山路店' })])
+  expect([overlay.toast, page.form.merchantId]).toEqual(['方案读取失败', '111'])
+
+  const plain = { id: '1111', name: '门店仓', locationManage: 0, hasBatch: false, batchOutWay: { key: 'XJXC' } }
+  await Promise.all([choose(page, '直配仓库'), answer(SelectWarehouse, plain), say(true)])
+  expect(page.form).toMatchObject({ centreHasBatch: true, hasBatch: false, warehouseBatchOutWay: 'BO' })
+
+  const other = choose(page, '配送中心')
+  await answer(SelectMerchant, { id: '102', name: '城南配送中心' })
+  expect(await say(true)).toBe('切换配送中心会清空单据明细，是否确认切换？')
+  await other
+  const { centreWarehouseId, centreHasBatch, merchantId, warehouseId, warehouseBatchOutWay } = page.form
+  expect([centreWarehouseId, centreHasBatch, merchantId, warehouseId, warehouseBatchOutWay].join('')).toBe('')
+})
+
+test.each([
+  [
+    'directTransfer',
+    { stockCount: 30, merchantStockCount: 1 },
+    'deliveryOrderNegativeStock',
+    '直配数量不能大于配送中心',
+  ],
+  ['directBack', { stockCount: 1, merchantStockCount: 30 }, 'branchRefundNegativeStock', '直退数量不能大于门店'],
+])(
+  '%s: the giving side has to have the goods, if it is known what it has',
+  async (folder, stock, negative, refusal) => {
+    const page = await begun(folder)
+    const line = { goodsItemId: '1053', name: '饼干', price: 1, amount: 3, ratio: 12, ...stock }
+    const save = async (count: number, more: GoodsLine = {}) => {
+      overlay.toast = ''
+      await page.apply({ lines: [{ ...line, count, ...more }] })
+      await page.saveOrder('NOAUDIT')
+      return overlay.toast
+    }
+    page.settingForm[negative] = false
+    expect(await save(3)).toBe(`请检查商品饼干,${refusal}库存数量`)
+    expect(await save(2.5)).toBe('保存成功')
+    expect(await save(3, { stockCount: null, merchantStockCount: null })).toBe('保存成功')
+    page.settingForm[negative] = true
+    expect(await save(3)).toBe('保存成功')
+  },
+)
+
+async function scanned(page: DocumentEditMixin, code = BISCUIT): Promise<LinePopup> {
+  page.hasEntry = false
+  void page.scanGoods(code)
+  return (await shown(ControlGood)).props.popup as LinePopup
+}
+
+test('a scanned goods has both stocks in their places, and keeps them once it is a line', async () => {
+  const page = await begun()
+  const popup = await scanned(page)
+  const { stockCount, merchantStockCount, centreStockCount } = popup.goodMsg
+  expect([stockCount, merchantStockCount === stockCount]).toEqual([centreStockCount, false])
+  popup.start()
+  await typeInto(popup, 'count', '2', 'enter')
+  expect(overlay.toast).toBe('请选择生产日期')
+  popup.goodMsg.productTime = '2026-12-01'
+  await answer(ControlGood, await popup.changeValue('enter'))
+  expect(openLine(page, page.tableData[0]!).goodMsg).toMatchObject({ stockCount, merchantStockCount })
+
+  await desk.order('on', {
+    path: 'selectGoods',
+    reply: { status: 2000, success: true, content: { content: [{ goodsItemId: '9', name: '新品', code: '77' }] } },
+  })
+  const unknown = await scanned(page, '77')
+  expect(unknown.choices().map(({ text }) => text)).toEqual(['--', '--'])
+})
+
+test('a line takes no more than its batch has, at what the batch has cost; who changes the price knows the amount', async () => {
+  const page = await begun('directTransfer', { ...header, centreHasBatch: true, warehouseBatchOutWay: 'BO' })
+  const goods = { goodsItemId: '1053', name: '饼干', no: '1', deliveryPrice: 2.5, stockCount: 99, centreStockCount: 99 }
+  const popup = openLine(page, goods)
+  expect(popup.goodMsg.price).toBe(2.5)
+  await typeInto(popup, 'count', '3', 'enter')
+  expect(overlay.toast).toBe('请选择批次号')
+  const picked = popup.choices().find(({ pick }) => pick)!.pick!()
+  const asked = await answer(SelectBatch, { id: '7', batchNo: 'P7', count: 3, price: 2, productTime: '2026-12-01' })
+  await picked
+  expect(asked).toMatchObject({ merchantId: '101', warehouseId: '1011' })
+  expect(popup.goodMsg).toMatchObject({ centreBatchNo: 'P7', price: 2, amount: '6.00' })
+  await typeInto(popup, 'count', '4', 'enter')
+  expect(overlay.toast).toBe('直配数量不能大于批次库存')
+  await typeInto(popup, 'count', '3')
+  await typeInto(popup, 'amount', '10')
+  expect(popup.goodMsg.price).toBe('3.3333')
+  await popup.changeValue('enter')
+  expect(page.tableData).toMatchObject([{ count: '3', price: '3.3333', amount: '10' }])
+
+  const line = page.tableData[0]!
+  await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8' })
+  expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
+})
+
+test('lines without a quantity are left out; expenses and the way out of batches go along all the same', async () => {
+  const page = await begun('directTransfer', { ...header, centreHasBatch: true, warehouseBatchOutWay: 'XJXC' })
+  const costList = [{ name: '运输费', amount: 10 }]
+  await page.apply({
+    settings: { costList },
+    lines: [
+      { goodsItemId: '1053', name: '饼干', count: '2', amount: '4' },
+      { goodsItemId: '1055', name: '面包', count: 0 },
+    ],
+  })
+  await Promise.all([page.saveOrder('NOAUDIT'), answer(GoodsNoCount, true)])
+  expect(await saved()).toMatchObject({
+    voucher: { state: 'NOAUDIT', batchOutWay: 'XJXC', centreBatchOut: 'CK', costDetails: costList },
+    details: [{ name: '饼干' }],
+  })
+})
+
+test('a return with a number keeps its sides; more than 500 lines are too many for it', async () => {
+  const page = await begun('directBack')
+  const lines = (length: number) => Array.from({ length }, () => ({ goodsItemId: '1053', name: '饼干', count: 1 }))
+  await page.apply({ lines: lines(501) })
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('商品不能超过500条')
+  const isOpen = (label: string) => row(page, label).enabled?.(page) ?? true
+  const labels = ['配送中心', '配送仓库', '直退门店', '直退仓库', '经手人', '配送日期', '取货信息']
+  expect(labels.map(isOpen)).toEqual(labels.map(() => true))
+  await page.apply({ lines: lines(500) })
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, labels.filter(isOpen)]).toEqual(['保存成功', ['配送日期', '取货信息']])
+})

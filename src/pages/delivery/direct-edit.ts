@@ -1,0 +1,204 @@
+import { $calculate } from '@/common/calculate'
+import { type Parameters, reading } from '@/common/http'
+import { type Numeric, toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation, LocationSide, VoucherHeader } from '@/common/voucher'
+import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
+import { read } from '@/documents/editor/source-documents'
+import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
+import { PricedPopup } from '@/documents/goods/priced-popup'
+import { isMissing, isSet, smallUnits, stockInUnits, sum } from '@/rules/amounts'
+
+declare module '@/common/voucher' {
+  interface GoodsLine {
+    /** What the centre has of a goods that was looked up, in small units. */
+    centreStockCount?: Numeric
+  }
+}
+
+type Fields = readonly (keyof VoucherHeader)[]
+
+const MOST_LINES = 500
+
+/** In what a direct delivery and a direct return differ. */
+interface Direction {
+  /** "直配" or "直退" */
+  word: string
+  /**
+   * The header's names for what is known of the two warehouses. The way out of batches is told by the one that the goods
+   * leave.
+   */
+  centreWarehouse: Fields
+  storeWarehouse: Fields
+  /** The line's field for what the giving side has of the goods, in small units; who that is; the setting that lets it give more. */
+  stock: 'stockCount' | 'merchantStockCount'
+  giver: string
+  negative: string
+  priceLabel: string
+  /** How the settings begin that let the user type prices and amounts. */
+  settings: string
+}
+
+/** What goes between a centre and a store without a request, within what the two have agreed on. */
+export abstract class DirectEdit extends DocumentEditMixin {
+  abstract readonly direction: Direction
+
+  override readonly searches = true
+  override readonly searchForm: Parameters = {
+    hasManagement: true,
+    hasDelivery: true,
+    hasManageStock: true,
+    returnDelivery: true,
+    returnStock: true,
+  }
+
+  // ---- header ----
+
+  /** Both sides: the centre, then a store with which it has a scheme. */
+  protected sideRows() {
+    const { word, centreWarehouse, storeWarehouse } = this.direction
+    return {
+      centre: organisation('配送中心', {
+        party: centre,
+        clears: [...centreWarehouse, 'merchantId', 'merchantName', ...storeWarehouse],
+        ask: '切换配送中心会清空单据明细，是否确认切换？',
+        quiet: 'alone',
+      }),
+      centreWarehouse: warehouse('配送仓库', { owner: 'centreId', fields: centreWarehouse }),
+      store: organisation(`${word}门店`, {
+        party: storeOf(`${word}门店`),
+        clears: storeWarehouse,
+        refuses: ({ id }) => this.lacksScheme(id),
+      }),
+      storeWarehouse: warehouse(`${word}仓库`, { fields: storeWarehouse }),
+    }
+  }
+
+  private async lacksScheme(merchantId: string): Promise<string | undefined> {
+    const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
+    const path = 'delivery/deliverySchemes/getMerchantCanRequire'
+    const content = await reading('加载中', () => read<{ scheme?: unknown }>(path, query))
+    if (content?.scheme) return undefined
+    return content ? '该门店未设置配送方案' : ''
+  }
+
+  get nextChecks(): readonly Check[] {
+    const { word } = this.direction
+    return [
+      ['centreId', '请选择配送中心'],
+      ['centreWarehouseId', '请选择配送仓库'],
+      ['merchantId', `请选择${word}门店`],
+      ['warehouseId', `请选择${word}仓库`],
+    ]
+  }
+  get saveChecks(): readonly Check[] {
+    return [...this.nextChecks, [() => this.tableData.length <= MOST_LINES, `商品不能超过${MOST_LINES}条`]]
+  }
+
+  // ---- goods ----
+
+  private get between(): Parameters {
+    const { centreWarehouseId, warehouseId, centreId, merchantId } = this.form
+    return { centreWarehouseId, warehouseId, centreId, orgId: merchantId, merchantId }
+  }
+  protected override lookup(code: string) {
+    return { code, type: this.voucherType, ...this.between }
+  }
+  override pickerScope() {
+    return this.between
+  }
+
+  /** A goods that was looked up has the store's stock where a line has the centre's. */
+  protected override controlGoodBefore({ item }: LineOperation) {
+    return { ...item, merchantStockCount: item.stockCount, stockCount: item.centreStockCount }
+  }
+
+  protected override sides(): LocationSide[] {
+    const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
+    return [
+      { label: '配送库位', title: 'centre', warehouseId: centreWarehouseId, locationManage: centreLocationManage },
+      { label: '门店库位', title: '', warehouseId, locationManage },
+    ]
+  }
+
+  /** Whether a line takes more than there is, as far as that is known. */
+  private exceedsStock(line: GoodsLine): boolean {
+    const { stock, negative } = this.direction
+    if (this.settingForm[negative] || isMissing(line[stock])) return false
+    return toNumber(smallUnits(line.count, line.ratio)) > toNumber(line[stock])
+  }
+  protected override refuseSave(line: GoodsLine) {
+    const refusal = super.refuseSave(line)
+    if (refusal || !this.exceedsStock(line)) return refusal
+    const { word, giver } = this.direction
+    return `请检查商品${line.name},${word}数量不能大于${giver}库存数量`
+  }
+
+  protected override worth(line: GoodsLine) {
+    return line.amount
+  }
+  override get totalAmount() {
+    return sum(this.tableData, line => toNumber(line.amount))
+  }
+
+  control(operation: LineOperation) {
+    return new DirectLine(this, operation)
+  }
+}
+
+/** The popup of such a line. A typed amount gives the price at once. */
+class DirectLine extends PricedPopup<DirectEdit> {
+  readonly title = `设定${this.page.direction.word}数量`
+  override readonly needsDate = true
+  override readonly agrees = false
+  private typesAmount = false
+
+  override start() {
+    this.startPrice(this.goodMsg.deliveryPrice)
+  }
+
+  fields() {
+    const { word, priceLabel, settings } = this.page.direction
+    const { [`${settings}UpdatePrice`]: typesPrice, [`${settings}UpdateAmount`]: typesAmount } = this.page.settingForm
+    return [
+      quantity('count', `${word}数量`),
+      price(Boolean(typesPrice), 'price', priceLabel),
+      amount(Boolean(typesAmount)),
+    ]
+  }
+
+  override choices() {
+    const { ratio, merchantStockCount, stockCount } = this.goodMsg
+    return [
+      { label: '门店库存', text: stockInUnits(merchantStockCount, ratio) },
+      { label: '配送中心库存', text: stockInUnits(stockCount, ratio) },
+      ...super.choices(),
+    ]
+  }
+
+  /** A batch brings its date, if it has one. */
+  override get hasFixedDate() {
+    const { batchNo, centreBatchNo, productTime } = this.goodMsg
+    return Boolean((batchNo || centreBatchNo) && productTime)
+  }
+  protected override refusal() {
+    return this.page.batches?.refuse(this.goodMsg) ?? super.refusal()
+  }
+
+  /** Goods that only stand for a code are worth nothing by themselves. */
+  private get isCode(): boolean {
+    return this.goodMsg.goodsType === 'CODE'
+  }
+  protected override changeAmount(changed: LineField) {
+    const line = this.goodMsg
+    this.typesAmount = changed === 'amount'
+    if (!this.typesAmount) super.changeAmount(changed)
+    else if (!this.isCode && isSet(line.amount) && toNumber(line.count) > 0) {
+      line.price = $calculate.chu(line.amount, line.count).toFixed(4)
+    }
+  }
+  override settle() {
+    if (this.typesAmount && this.isCode) this.goodMsg.amount = 0
+    super.settle()
+  }
+}

@@ -1,0 +1,15 @@
+import { audited, noAudit, voided } from '@/documents/list/document-list'
+import { centrePlace, countAndAmount, place } from '@/lists/card-rows'
+import type { SearchField } from '@/lists/search-form'
+import { deliveryFields } from '@/select-model/search-fields'
+
+export const states = [noAudit, audited, voided]
+
+/** What the lists of direct deliveries and returns have in common; "直配" or "直退" names them. */
+export const directList = (word: string) => ({
+  title: `${word}单`,
+  priceKind: 'DELIVERY_PRICE' as const,
+  fields: deliveryFields(word) as readonly SearchField[],
+  states,
+  rows: [centrePlace, place(`${word}门店`), countAndAmount()],
+})

@@ -1,0 +1,41 @@
+import { batchOut, date, handler, text, untilNumbered } from '@/documents/editor/header-rows'
+import { warehouseFields } from '@/documents/editor/place-rows'
+import { Batches } from '@/documents/goods/batches'
+import { DirectEdit } from '../direct-edit'
+
+/** What a centre takes back from a store, out of the store's batches. */
+export default class DirectReturn extends DirectEdit {
+  readonly direction = {
+    word: '直退',
+    centreWarehouse: ['centreWarehouseId', 'centreWarehouseName', 'centreLocationManage', 'centreHasBatch'],
+    storeWarehouse: warehouseFields,
+    stock: 'merchantStockCount',
+    giver: '门店',
+    negative: 'branchRefundNegativeStock',
+    priceLabel: '直退单价',
+    settings: 'directRefund',
+  } as const
+  override readonly titleList = ['商品/数量', '直退单价', '直退金额'] as const
+  override readonly zeroTitle = '直退'
+
+  override readonly batches = new Batches(this, {
+    limit: { popup: '直退数量不能大于批次库存', save: '退货数量不能大于批次库存量' },
+  })
+
+  private readonly sideRow = this.sideRows()
+  readonly headerRows = untilNumbered([
+    this.sideRow.centre,
+    this.sideRow.centreWarehouse,
+    this.sideRow.store,
+    this.sideRow.storeWarehouse,
+    batchOut,
+    date('配送日期'),
+    handler({ type: 'DELIVERY', hasCentre: true }),
+    text('取货信息', 'deliverer'),
+  ])
+
+  /** What the server proposes for the centre's side goes by another name there. */
+  protected override sides() {
+    return super.sides().map(side => (side.title ? { ...side, title: 'out' as const, saveTitle: side.title } : side))
+  }
+}

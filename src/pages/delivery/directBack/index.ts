@@ -1,0 +1,12 @@
+import type { ListKind } from '@/documents/list/document-list'
+import { optionField } from '@/select-model/search-fields'
+import { directList, states } from '../direct-list'
+
+const list = directList('直退')
+
+export default {
+  ...list,
+  voucherType: 'SL_DIRECT_REFUND',
+  fields: [...list.fields, optionField('单据状态', states, { folded: false })],
+  stateHint: null,
+} satisfies ListKind

@@ -1,0 +1,57 @@
+import type { GoodsPlace } from '@/common/voucher'
+import { batchOut, costs, date, handler, text } from '@/documents/editor/header-rows'
+import { Batches } from '@/documents/goods/batches'
+import { DirectEdit } from '../direct-edit'
+
+/** What a centre sends to a store that hasn't asked for it, out of its own batches. */
+export default class DirectDelivery extends DirectEdit {
+  readonly direction = {
+    word: '直配',
+    centreWarehouse: [
+      'centreWarehouseId',
+      'centreWarehouseName',
+      'centreLocationManage',
+      'centreHasBatch',
+      'warehouseBatchOutWay',
+    ],
+    storeWarehouse: ['warehouseId', 'warehouseName', 'locationManage', 'hasBatch'],
+    stock: 'stockCount',
+    giver: '配送中心',
+    negative: 'deliveryOrderNegativeStock',
+    priceLabel: '配送单价',
+    settings: 'directDelivery',
+  } as const
+  override readonly titleList = ['商品/数量', '直配单价', '直配金额'] as const
+  override readonly zeroTitle = '直配'
+
+  override readonly batches = new Batches(this, {
+    choice: 'centreBatchOut',
+    limit: { popup: '直配数量不能大于批次库存', save: '直配数量不能大于批次库存' },
+  })
+
+  private readonly sideRow = this.sideRows()
+  readonly headerRows = [
+    this.sideRow.centre,
+    this.sideRow.centreWarehouse,
+    batchOut,
+    this.sideRow.store,
+    this.sideRow.storeWarehouse,
+    date('配送日期'),
+    handler({ type: 'DELIVERY', hasCentre: true }),
+    text('送货信息', 'deliverer'),
+    costs,
+  ]
+
+  /** The goods leave the centre. */
+  override placeOf(): GoodsPlace {
+    const { centreId, centreWarehouseId, centreLocationManage, centreHasBatch, warehouseBatchOutWay } = this.form
+    return {
+      side: 'centre',
+      merchantId: centreId,
+      warehouseId: centreWarehouseId,
+      locationManage: centreLocationManage,
+      hasBatch: centreHasBatch,
+      warehouseBatchOutWay,
+    }
+  }
+}

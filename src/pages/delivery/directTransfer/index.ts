@@ -1,0 +1,11 @@
+import type { ListKind } from '@/documents/list/document-list'
+import { directList } from '../direct-list'
+
+const list = directList('直配')
+
+export default {
+  ...list,
+  voucherType: 'SL_DIRECT_DELIVERY',
+  // the centre is always there to be searched for
+  fields: list.fields.map(field => (field.id === 'centreId' ? { ...field, folded: false } : field)),
+} satisfies ListKind

@@ -1,0 +1,65 @@
+import { expect, test, vi } from 'vitest'
+import { today } from '@/common/date-helper'
+import { type DocumentRow, keyOf } from '@/common/voucher'
+import { makeList } from '@/documents/list/document-list'
+import { screens, setUpNavigation } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { openEditor, openScreen, useDesk } from '@/testing/desk'
+import returns from './backRequireGoodsHandle/index'
+import requests from './requireGoodsHandle/index'
+
+const desk = useDesk()
+
+test.each([
+  ['requireGoodsHandle', requests, ['查看']],
+  ['backRequireGoodsHandle', returns, ['查看', '处理']],
+])('%s: only what nobody has taken up can be handled', (folder, kind, whenPicked) => {
+  const list = makeList(kind, openScreen(`/pages/delivery/${folder}/index`))
+  const offered = (more: object) => {
+    const state = { key: 'AUDIT', text: '已审核' }
+    const row: DocumentRow = { id: '1', no: 'YH1', state, deliveryState: { key: 'NO' }, ...more }
+    return list.buttons(row).map(({ text }) => text)
+  }
+  expect(offered({ summaryVoucherId: null, hasPickVoucher: false })).toEqual(['查看', '处理'])
+  expect(offered({ deliveryState: { key: 'EXPIRE' } })).toEqual(['查看', '处理'])
+  for (const taken of [
+    { deliveryState: { key: 'DELIVERY' } },
+    { summaryVoucherId: '7' },
+    { deliveryVouchers: 'PS1' },
+  ]) {
+    expect(offered(taken)).toEqual(['查看'])
+  }
+  expect(offered({ hasPickVoucher: true })).toEqual(whenPicked)
+  storage.setJson('permissions', [`${folder}:details`, `${folder}:handle`])
+  expect(offered({}).length).toBe(folder === 'requireGoodsHandle' ? 2 : 0)
+})
+
+test('a handled request becomes one distribution order', async () => {
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
+  const checkTime = `${today()} 00:00:01`
+  const parties = { centreId: '101', merchantId: '111', warehouseId: '1111' }
+  const voucher = { ...parties, state: 'AUDIT', hasNoDelivery: true, checkTime }
+  const details = [{ goodsItemId: '1053', count: 3 }]
+  const { id } = await desk.order('document', { voucherType: 'SL_REQUIRE_APPLY', voucher, details })
+  const list = makeList(requests, openScreen('/pages/delivery/requireGoodsHandle/index'))
+  await vi.waitFor(() => expect(list.list.rows.length).toBeGreaterThan(0))
+  expect((await desk.requests('voucher/vouchers')).at(-1)?.query).toMatchObject({
+    ...{ timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
+  })
+  expect(list.list.rows.every(({ state }) => keyOf(state) === 'AUDIT')).toBe(true)
+  const find = () => list.list.rows.find(row => String(row.id) === String(id))!
+  const handle = list.buttons(find()).find(({ text }) => text === '处理')
+  await handle?.run(list, find())
+  const { path, query } = screens.at(-1)!
+  expect(path).toBe('/pages/pagesDistribut/distributionOrders/add')
+  const page = await openEditor('pagesDistribut/distributionOrders', query)
+  await page.init()
+  expect(page.form).toMatchObject(parties)
+  expect(page.tableData).toMatchObject([{ count: 3 }])
+  await page.apply({ header: { centreWarehouseId: '1011' } })
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('保存成功')
+  await list.list.reload()
+  expect(list.buttons(find()).map(({ text }) => text)).toEqual(['查看'])
+})

@@ -1,0 +1,180 @@
+import { $calculate } from '@/common/calculate'
+import { money, toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import {
+  attachments,
+  date,
+  type HeaderRow,
+  handler,
+  handlerFields,
+  lastDay,
+  priceSetting,
+  remark,
+  supplier,
+} from '@/documents/editor/header-rows'
+import { centre, organisation, type Party, storeOf, warehouse, warehouseFields } from '@/documents/editor/place-rows'
+import { goodsToBuy } from '@/documents/editor/purchase-edit'
+import { PurchaseLine } from '@/documents/editor/purchase-line'
+import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
+import type { Happening } from '@/documents/editor/voucher-protocol'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { amountOf, ifKnown, isMissing, stockInUnits } from '@/rules/amounts'
+import { priceBasis, priceBasisText, priceByBasis } from '@/rules/price-basis'
+
+declare module '@/common/voucher' {
+  interface GoodsLine {
+    /** From which of the supplier's prices a line's own was taken. */
+    priceType?: number
+  }
+}
+
+/** Whoever the centre orders for: a store, or another organisation that it serves. */
+const served: Party = { ...storeOf('订货机构'), offered: ({ centreId }) => ({ superiorOrg: 2, centreId }) }
+
+/** What a goods costs by a basis. What lies in stock has cost that much for each small unit. */
+const priceOf = (goods: GoodsLine, basis: string, activity?: boolean) => {
+  const stockCost = $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1)
+  return priceByBasis({ ...goods, stockCost }, basis, 'stockCost', activity)
+}
+
+/** What the centre will ask for a line, where it has a price for the goods. */
+const delivered = ({ count, deliveryPrice }: GoodsLine): Partial<GoodsLine> =>
+  isMissing(deliveryPrice) ? {} : { deliveryAmount: amountOf(count, deliveryPrice) }
+
+/** The server knows the bases by these numbers. */
+const priceNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST: 2, GOODS_FUTURE_PRICE: 0 }
+
+/** A line at the price of another basis; one for which nobody knows a price keeps its own. */
+function repriced(line: GoodsLine, basis: string): GoodsLine {
+  const price = toNumber(priceOf(line, basis, false) || line.price).toFixed(2)
+  const worth = toNumber(line.count) ? { amount: amountOf(line.count, price), ...delivered(line) } : {}
+  return { ...line, price, priceType: priceNumbers[basis], ...worth }
+}
+
+const basisRow = priceSetting('订货单价')
+/** Another basis prices all lines anew, after a question. */
+const pricedBy: HeaderRow = {
+  ...basisRow,
+  async pick(page) {
+    const change = await basisRow.pick?.(page)
+    const basis = change?.settings?.supPriceSetting
+    if (!basis) return undefined
+    const lines = page.tableData.map(line => repriced(line, basis))
+    const ask = `切换后是否改变已选择商品的订货单价为${priceBasisText(basis)}?`
+    return { ...change, ask, ...(lines.length > 0 && { lines }) }
+  },
+}
+
+/** Goods that a centre orders, and that the supplier brings straight to whoever needs them. */
+export default class SupplierOrder extends SupplierDocumentEdit {
+  override readonly titleList = ['商品信息/数量', '单价', '金额小计'] as const
+  override readonly nextLabel = '下一步： 录入单据明细'
+  override readonly zeroTitle = '订货'
+  readonly fetchHint = '请选择供应商和订货仓库后操作'
+  override readonly numbers = ['amount', 'deliveryAmount'] as const
+  override readonly sourceFields = ['orderId', 'orderNo', 'orderName'] as const
+  override readonly searchForm = { ...goodsToBuy, type: 'SUPPLIER_DELIVERY' }
+
+  readonly headerRows = [
+    organisation('配送中心', { party: centre, free: true }),
+    organisation('订货机构', {
+      party: served,
+      clears: [...warehouseFields, ...handlerFields, 'supplierId', 'supplierName', 'supplierNo'],
+    }),
+    warehouse('订货仓库', { fields: ['warehouseId', 'warehouseName'], clearsLines: 'never', marked: false }),
+    supplier({
+      basis: 'purchasePrice',
+      pays: 'never',
+      expires: true,
+      errorState: 'DJ_BUSINESS',
+      keepsLines: row => row.id === this.form.supplierId,
+    }),
+    handler(),
+    pricedBy,
+    date('订货日期'),
+    date('有效日期', 'validityTime'),
+    remark,
+    attachments,
+  ]
+
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择组织机构'],
+    ['supplierId', '请选择供货商'],
+    ['warehouseId', '请选择订货仓库'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks: readonly Check[] = [
+    ['supplierId', '请选择供应商'],
+    ['warehouseId', '请选择仓库'],
+    ['type', '请选择单据类型'],
+  ]
+
+  protected override initFormTable() {
+    if (!this.selectId) this.form.validityTime = lastDay()
+  }
+
+  /** An order that could not be approved is saved once more before the next try. */
+  override happened(happening: Happening) {
+    super.happened(happening === 'auditFailed' ? 'flawed' : happening)
+  }
+
+  protected override lookupScope() {
+    return { ...super.lookupScope(), 'page.size': 8 }
+  }
+  /** What the supplier doesn't have yet may be ordered from him. */
+  protected override async checkGoods() {
+    return true
+  }
+  protected override get fetched() {
+    return this.searchForm
+  }
+  protected override fetchedLine(goods: GoodsLine) {
+    return { ...super.fetchedLine(goods), ...this.priced(goods) }
+  }
+
+  priced(goods: GoodsLine) {
+    const price = priceOf(goods, priceBasis(this.settingForm))
+    return { price, oldprice: price, salePrice2: goods.salePrice }
+  }
+
+  /** Ordered goods lie nowhere yet. */
+  override locationSides() {
+    return []
+  }
+  protected override worth(line: GoodsLine) {
+    return line.amount
+  }
+  override get totals() {
+    return super.totals.map(total => ({ ...total, label: `${total.label}合计` }))
+  }
+
+  control(operation: LineOperation) {
+    return new SupplierOrderLine(this, operation)
+  }
+}
+
+class SupplierOrderLine extends PurchaseLine<SupplierOrder> {
+  readonly title = '设定订货商品'
+  override readonly emptyIsNone = false
+
+  fields() {
+    return [
+      quantity('count', '订货数量'),
+      price(Boolean(this.page.settingForm.purchaseOrderUpdatePrice), 'price', '订货单价'),
+      amount(true),
+    ]
+  }
+  override choices() {
+    const { stockCount, ratio } = this.goodMsg
+    return [
+      { label: '库存数量', text: stockInUnits(stockCount, ratio) },
+      { label: '库存数量(小单位)', text: ifKnown(stockCount, money) },
+    ]
+  }
+
+  override settle() {
+    super.settle()
+    Object.assign(this.goodMsg, delivered(this.goodMsg))
+  }
+}

@@ -1,0 +1,22 @@
+import { amountTotal, countTotal, type ListKind } from '@/documents/list/document-list'
+import { acceptance, countAndAmount, place, supplier } from '@/lists/card-rows'
+import { centreField, documentNo, storeField, supplierField, warehouseField } from '@/select-model/search-fields'
+import { states } from '../direct-list'
+
+export default {
+  title: '供配订货单',
+  voucherType: 'SL_SUPPLIER_DELIVER_PURCHASE',
+  priceKind: 'PURCHASE_PRICE',
+  fields: [
+    documentNo(),
+    supplierField(),
+    centreField,
+    // another centre leaves what was chosen after it
+    { ...storeField('订货机构'), placeholder: '选择订货机构', within: undefined },
+    { ...warehouseField('订货仓库'), enabled: values => Boolean(values.centreId), within: undefined },
+  ],
+  states,
+  stateHint: '选择单据状态',
+  totals: [countTotal('数量'), amountTotal('金额')],
+  rows: [supplier, place('订货机构'), countAndAmount(), acceptance('danger')],
+} satisfies ListKind

@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest'
+import { DateHelper } from '@/common/date-helper'
+import type { GoodsLine } from '@/common/voucher'
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import { overlay } from '@/platform/overlay'
+import { SelectCustomer, SelectMerchant, SelectSupplier } from '@/select-model'
+import { answer, enterLine, openEditor, openLine, say, useDesk } from '@/testing/desk'
+import type SupplierOrder from './purchaseSupplier/add'
+
+const desk = useDesk()
+
+const inDays = (days: number) => new DateHelper().add(days, 'days').format()
+const choose = (page: DocumentEditMixin, label: string) =>
+  page.selectDkRow(page.headerRows.find(row => row.label === label)!)
+
+async function begun(): Promise<SupplierOrder> {
+  const page = await openEditor<SupplierOrder>('delivery/purchaseSupplier')
+  await page.init()
+  await page.apply({
+    header: { centreId: '101', merchantId: '111', warehouseId: '1111', supplierId: '2001', purchaseId: '3001' },
+    settings: { priceSetting: 'NEW_PURCHASE_PRICE', purchaseOrderUpdatePrice: true },
+  })
+  return page
+}
+const goods: GoodsLine = {
+  ...{ goodsItemId: '1053', name: '饼干', no: '1', ratio: 6, activityPrice: -1 },
+  ...{ purchasePrice: 9, newPurchasePrice: 8, stockCost: 2.5, stockCount: 30 },
+}
+
+test('the supplier’s terms give what prices start from and the last day; one without terms leaves a week', async () => {
+  const page = await begun()
+  expect(page.form.validityTime).toBe(inDays(7))
+  const basis = () => page.headerRows.find(({ label }) => label === '订货单价')?.value?.(page)
+  const take = (terms: object) =>
+    Promise.all([choose(page, '供应商'), answer(SelectSupplier, { id: '2002', name: '海蓝', ...terms })])
+  await take({ purchasePrice: { key: 'STOCK_COST' }, deliveryPeriod: 3 })
+  expect([basis(), page.form.validityTime]).toEqual(['库存成本均价', inDays(3)])
+  await page.apply({ lines: [{ ...goods, count: 1 }] })
+  await take({ purchasePrice: null, deliveryPeriod: null })
+  expect([basis(), page.form.validityTime, page.tableData.length]).toEqual(['最后采购单价', inDays(7), 1])
+
+  const other = choose(page, '供应商')
+  await answer(SelectSupplier, { id: '2003', name: '金穗', deliveryPeriod: 5 })
+  expect(await say(false)).toBe('切换供应商会清空单据明细，是否确认切换?')
+  await other
+  expect([page.form.supplierId, page.form.validityTime, page.tableData.length]).toEqual(['2002', inDays(7), 1])
+
+  const store = choose(page, '订货机构')
+  expect(await answer(SelectMerchant, { id: '113', name: '中山路店' })).toMatchObject({ centreId: '101' })
+  await say(true)
+  await store
+  const { merchantId, warehouseId, supplierId, purchaseId } = page.form
+  expect([merchantId, warehouseId, supplierId, purchaseId, page.tableData.length]).toEqual(['113', '', '', '', 0])
+})
+
+test('another basis prices all lines anew, as their popup would: what a small unit has cost counts for each of them', async () => {
+  const page = await begun()
+  const change = async (key: string, sure: boolean) => {
+    const change = choose(page, '订货单价')
+    await answer(SelectCustomer, { key, text: '' })
+    const question = await say(sure)
+    await change
+    return question
+  }
+  const unknown = { name: '面包', no: '2', count: 2, price: 5, amount: 10 }
+  await page.apply({
+    lines: [
+      { ...goods, count: 2, price: 8, amount: 16, deliveryPrice: 16, deliveryAmount: 1 },
+      { ...goods, count: 0, price: 8, amount: 7 },
+      unknown,
+    ],
+  })
+  expect(await change('STOCK_COST', false)).toBe('切换后是否改变已选择商品的订货单价为库存成本均价?')
+  expect([page.tableData[0]?.price, openLine(page, goods).goodMsg.price]).toEqual([8, 8])
+  await change('STOCK_COST', true)
+  expect(page.tableData).toMatchObject([
+    { price: '15.00', priceType: 2, amount: '30.00', deliveryAmount: '32.00' },
+    { price: '15.00', amount: 7 },
+    { price: '5.00', amount: '10.00' },
+  ])
+  expect(openLine(page, goods).goodMsg.price).toBe(15)
+  expect(openLine(page, { ...goods, stockCost: 0 }).goodMsg.price).toBe(9)
+  expect(openLine(page, { ...goods, activityPrice: 4.2 }).goodMsg.price).toBe(4.2)
+})
+
+test('the supplier’s goods come without a quantity, each at its price; what was typed makes way only after a question', async () => {
+  const page = await begun()
+  await enterLine(page, goods, { count: '3' })
+  expect(page.tableData).toMatchObject([{ count: '3', price: '8.0000', amount: '24.00' }])
+  await Promise.all([page.addTestData(), say(false)])
+  expect(page.tableData.length).toBe(1)
+  await Promise.all([page.addTestData(), say(true)])
+  expect(page.tableData.length).toBeGreaterThan(20)
+  expect(page.tableData.every(line => line.count === 0 && Number(line.price) > 0)).toBe(true)
+  expect((await desk.requests('selectGoods')).at(-1)?.query).toEqual({
+    ...{ type: 'SUPPLIER_DELIVERY', noState: 'DISABLED,STOPSALE,STOPBUY', hasManageStock: 'true', returnStock: 'true' },
+    ...{ returnSupplier: 'true', orderSupplierId: '2001', supplierId: '2001', 'page.pn': '1', 'page.size': '10000' },
+    ...{ orgId: '111', merchantId: '111', centreId: '101', warehouseId: '1111' },
+  })
+  await enterLine(page, page.tableData[0]!, { count: '3' })
+  page.tableData = page.tableData.slice(0, 1)
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.form.no?.slice(0, 2)]).toEqual(['保存成功', 'GD'])
+})
