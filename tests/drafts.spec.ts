@@ -16,7 +16,8 @@ test('lines outlive a closed app and an ended session, and go with the save', as
   }
   await expect(page.getByText('共 2 条商品')).toBeVisible()
 
-  // the app is closed without notice
+  // the app is closed without notice, once the last line is kept
+  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('"lines":2'))
   await signIn(page)
   await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
   await document.button('继续').click()

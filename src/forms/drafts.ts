@@ -1,6 +1,6 @@
 import { userInfo } from '@/common/session'
 import { keptTexts } from '@/platform/kept-texts'
-import { storage } from '@/platform/storage'
+import { parseJson, storage } from '@/platform/storage'
 
 /** Unsaved work that a user left behind, as the list shows it. The work itself lies in the kept texts. */
 export interface Draft {
@@ -37,13 +37,23 @@ export const draftsOf = (...paths: readonly string[]): Draft[] =>
     ({ path, owner }) => owner === currentOwner() && paths.some(of => path === of || path.startsWith(`${of}?`)),
   )
 
-/** Lists unsaved work; false where the device won't remember that when the app has been closed. */
-export function listDraft(draft: Draft): boolean {
-  return storage.setJson(KEY, [draft, ...all().filter(({ id }) => id !== draft.id)])
+/** Lists unsaved work. Where the plain storage is full, its entry lies beside the work itself. */
+export async function listDraft(draft: Draft): Promise<void> {
+  if (storage.setJson(KEY, [draft, ...all().filter(({ id }) => id !== draft.id)])) return
+  await keptTexts.write([[entryOf(draft.id), JSON.stringify(draft)]])
+}
+const entryOf = (id: string) => `${KEY}/${id}`
+
+/** Lists what an earlier visit could not list in a full storage. */
+export async function findDrafts(): Promise<void> {
+  const entries = await keptTexts.read(entryOf('')).catch(() => new Map<string, string>())
+  const known = new Set(all().map(({ id }) => id))
+  const found = [...entries.values()].map(text => parseJson<Draft>(text)).filter(draft => draft && !known.has(draft.id))
+  if (found.length > 0) storage.setJson(KEY, [...all(), ...found])
 }
 
 export async function dropDraft(id: string): Promise<void> {
   const others = all().filter(draft => draft.id !== id)
   if (others.length < all().length) storage.setJson(KEY, others)
-  await keptTexts.remove(`${id}/`).catch(() => {})
+  await Promise.all([keptTexts.remove(`${id}/`), keptTexts.remove(entryOf(id))]).catch(() => {})
 }

@@ -135,7 +135,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     }
     await keptTexts.write([[`${id}/`, text]], this.forget(lines))
     // what has been saved or given up meanwhile is dropped next
-    if (page.unsaved && !listDraft({ ...draft, at })) this.warn()
+    if (page.unsaved) await listDraft({ ...draft, at })
   }
 
   /** The keys of lines that are no longer there. */

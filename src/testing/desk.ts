@@ -34,6 +34,12 @@ export function useDesk(): Desk {
   let desk = 0
 
   beforeAll(async () => {
+    const texts = new Map<string, string>()
+    vi.stubGlobal('localStorage', {
+      getItem: (key: string) => texts.get(key) ?? null,
+      setItem: (key: string, text: string) => texts.set(key, text),
+      removeItem: (key: string) => texts.delete(key),
+    })
     await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
     address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
     vi.stubGlobal('fetch', (path: string, init: RequestInit = {}) =>

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
-import { type Draft, draftsOf } from '@/forms/drafts'
+import { type Draft, draftsOf, findDrafts } from '@/forms/drafts'
 import { type KeptTexts, keptTexts } from '@/platform/kept-texts'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -177,7 +177,7 @@ test('new master data of exceptional goods is kept; only what others save after 
   const [, { apply }] = await Promise.all([page.saveOrder('NOAUDIT'), answer(DkCkOdGoods)])
   ;(apply as (rows: object[]) => void)([{ id: '1001', name: '苏打饼干' }])
   const draft = await drafts(1)
-  await vi.waitFor(() => expect(page.base).not.toBe(''))
+  await vi.waitFor(() => expect([page.base, ...stored.values()].join()).toMatch(/^.+苏打饼干/))
   endSession()
   const again = await resume(draft)
   await vi.waitFor(() => expect(again.tableData).toMatchObject([{ name: '苏打饼干', count: '9' }]))
@@ -281,12 +281,21 @@ test('a price that a colleague has changed meanwhile is not written over without
   expect(await say(false)).toContain('已被他人修改')
 })
 
-test('unsaved work that would not be listed again after the app is closed is warned of', async () => {
+test('unsaved work is listed again although the plain storage was full, until it is saved', async () => {
   const full = vi.spyOn(storage, 'set').mockReturnValue(false)
   const page = await open()
   await page.apply({ header, lines: [biscuit] })
-  await vi.waitFor(() => expect(overlay.toast).toContain('无法保留'))
+  await vi.waitFor(() => expect([...stored.keys()].filter(key => key.startsWith('drafts/'))).toHaveLength(1))
   full.mockRestore()
+  endSession()
+  expect(draftsOf(path)).toEqual([])
+
+  await findDrafts()
+  const again = await resume(await drafts(1))
+  await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
+  await again.saveOrder('NOAUDIT')
+  await drafts(0)
+  await vi.waitFor(() => expect(stored.size).toBe(0))
 })
 
 test('a store that is full disturbs nothing, and gets every line once it has room', async () => {

@@ -6,7 +6,7 @@ import { hasPermission, type PriceKind } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
 import { type DocumentRow, keyOf } from '@/common/voucher'
 import type { Family } from '@/documents/editor/voucher-protocol'
-import { type Draft, draftsOf, dropDraft } from '@/forms/drafts'
+import { type Draft, draftsOf, dropDraft, findDrafts } from '@/forms/drafts'
 import type { CardRow, Tone } from '@/lists/card-rows'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
@@ -194,6 +194,9 @@ export class DocumentListMixin extends Behaviour {
     // by then a subclass has its own fields
     await Promise.resolve()
     void this.list.reload()
+    void findDrafts().then(() => {
+      this.drafts = this.getDrafts()
+    })
     const { options, voucherType, optionUrl = 'voucher/vouchers/optionData' } = this.kind
     if (!options) return
     const reply = await settled($http.get<object>(optionUrl, { voucherType }))
