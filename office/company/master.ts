@@ -1,4 +1,4 @@
-/** Who and where: organisations, warehouses, people, suppliers, customers. All desks share them; only suppliers can be added. */
+/** Who and where: organisations, warehouses, people, suppliers. All desks share them; only suppliers can be added. */
 
 import { current, type Enumerated, type Supplier } from './catalogue.ts'
 
@@ -7,7 +7,7 @@ const option = (key: string, text: string): Enumerated => ({ key, text })
 const NORMAL = option('NORMAL', '正常')
 const DISABLED = option('DISABLED', '已停用')
 
-const pad = (value: number, length: number) => String(value).padStart(length, '0')
+export const pad = (value: number, length: number) => String(value).padStart(length, '0')
 
 export interface Organisation {
   id: string
@@ -22,7 +22,7 @@ export interface Organisation {
   centreId: string
 }
 
-const streets = [
+export const streets = [
   '人民路',
   '解放路',
   '中山路',
@@ -77,7 +77,7 @@ const centres = [
   makeOrganisation('102', '9002', '城南配送中心', option('CENTRE', '配送中心'), { orgType: '2' }),
 ]
 /** Exactly 50 stores: a full page of a picker. The last one is closed. */
-const stores = Array.from({ length: 50 }, (_, i) =>
+export const stores = Array.from({ length: 50 }, (_, i) =>
   makeOrganisation(
     String(111 + i),
     pad(i + 1, 4),
@@ -252,31 +252,6 @@ export const suppliers: readonly Supplier[] = [
   },
 ]
 
-export const customerTypes = [
-  { id: '501', name: '餐饮客户' },
-  { id: '502', name: '单位食堂' },
-  { id: '503', name: '零售小店' },
-]
-const customerPlans = [
-  { planName: '统一折扣', planType: 'DISCOUNT', planDiscount: 95 },
-  { planName: '批发价一', planType: 'WHOLESALE_PRICE', planDiscount: 100 },
-  { planName: '', planType: '', planDiscount: 100 },
-]
-/** Exactly 30: a full page of the picker. The first has no contact, the last is disabled. */
-export const customers = Array.from({ length: 30 }, (_, i) => ({
-  id: String(5001 + i),
-  no: `K${pad(i + 1, 4)}`,
-  name: `${streets[i % streets.length]}${['饭店', '食堂', '便民小店'][i % 3]}`,
-  typeId: customerTypes[i % 3]!.id,
-  typeName: customerTypes[i % 3]!.name,
-  orgId: stores[i % 3]!.id,
-  orgName: stores[i % 3]!.name,
-  linker: i === 0 ? '' : person(5001, i).name,
-  phone: i === 0 ? '' : `1380000${pad(i, 4)}`,
-  state: i === 29 ? DISABLED : NORMAL,
-  ...customerPlans[i % 3],
-}))
-
 export const brands = [
   '云杉优选',
   '谷小满',
@@ -311,4 +286,3 @@ const findSharedSupplier = byId(suppliers)
 export const allSuppliers = (): readonly Supplier[] => current().suppliers.over(suppliers)
 export const findSupplier = (id: unknown): Supplier | undefined => current().suppliers.get(id) ?? findSharedSupplier(id)
 export const findEmployee = byId([...employees, ...salesmen])
-export const findCustomer = byId(customers)

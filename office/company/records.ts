@@ -3,6 +3,7 @@
 import { pinyin } from 'pinyin-pro'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { current, type Enumerated, type Goods } from './catalogue.ts'
+import { findCustomer, ownPrice } from './customers.ts'
 import { everyGoods, findCategory, findGoods, findShared, goods, goodsStates, goodsTypes, hasCode } from './goods.ts'
 import { findSupplier, storeGroups } from './master.ts'
 
@@ -43,10 +44,20 @@ export function adjustable(one: Goods): Row {
   }
 }
 
-/** Each kind of price that a customer's plan can name. Without a plan he pays the first one for wholesale. */
-export function customerPrices(one: Goods): Row {
-  const { purchasePrice: _, ...prices } = adjustable(one)
-  return { ...prices, price: prices.wholesalePrice1, costPrice: one.stockCost }
+/** Each kind of price and rate that a customer's plan can name, and as `price` his own. */
+export function customerPrices(one: Goods, customerId?: unknown): Row {
+  const { purchasePrice: _, pointVal: normalPointVal, ...prices } = adjustable(one)
+  const named: Row = {
+    ...prices,
+    normalPointVal,
+    vipPrice1: prices.vipPrice,
+    vipPoint1: prices.vipPoint,
+    latestPrice: round(Number(prices.wholesalePrice1) * 0.99),
+    salePrice: one.salePrice,
+    costPrice: one.stockCost,
+    hasJoint: one.sellWay.key === 'JOINT_VENTURE',
+  }
+  return { ...named, price: ownPrice({ ...one, ...named }, findCustomer(customerId)) }
 }
 
 /** Prices of a record, and what purchases and sales call them. */

@@ -5,8 +5,6 @@ import { childCategories, findGoods, findGoodsItem, searchGoods } from '../compa
 import {
   allSuppliers,
   brands,
-  customers,
-  customerTypes,
   dealsWith,
   departments,
   employees,
@@ -136,19 +134,6 @@ const routes: Routes = {
     })
   },
 
-  'GET wholesale/customers/queryTypes': () => customerTypes,
-  'GET wholesale/customers': ({ call: { params } }) =>
-    paged(
-      customers.filter(
-        one =>
-          named(params.keyword, one) &&
-          among(params.typeId, one.typeId) &&
-          among(params.orgId, one.orgId) &&
-          among(params.state, one.state.key),
-      ),
-      params,
-    ),
-
   'GET goods/goodsCategorys/getCategoryTree': ({ call }) => childCategories(String(call.params.parentId ?? '')),
 
   /** Goods wanted from stock, wherever they lie, name the user's warehouse that has them. */
@@ -166,7 +151,7 @@ const routes: Routes = {
       return {
         ...others,
         ...(params.returnStock ? { stockCount, sysStockCount } : {}),
-        ...(params.returnNewWholesalePrice || params.customerId ? customerPrices(one) : {}),
+        ...(params.returnNewWholesalePrice || params.customerId ? customerPrices(one, params.customerId) : {}),
       }
     }
     if (params.goodsIdStr) {

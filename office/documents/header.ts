@@ -1,6 +1,7 @@
 /** What the office adds to a header: names, sums, and the texts of its enumerated fields. */
 
-import { findCustomer, findEmployee, findOrganisation, findSupplier, findWarehouse } from '../company/master.ts'
+import { findCustomer } from '../company/customers.ts'
+import { findEmployee, findOrganisation, findSupplier, findWarehouse } from '../company/master.ts'
 import type { Row } from '../protocol/http.ts'
 import type { Texts } from './document-type.ts'
 

@@ -27,3 +27,6 @@ export const $calculate = {
 
 /** The number that `value` shows with so many decimals. */
 export const fixed = (value: number, digits: number): number => Number(value.toFixed(digits))
+
+/** Rounded to so many decimals as one does it by hand, half away from zero: 1.005 is 1.01. */
+export const rounded = (value: unknown, digits: number): number => exact(value).round(digits).toNumber()

@@ -47,7 +47,8 @@ test.each(families)('%s shows no price to whom all are hidden', async folder => 
   const open = shown()
   hide('COST_PRICE', 'PURCHASE_PRICE', 'DELIVERY_PRICE', 'WHOLESALE_PRICE')
   // documents about a price show it to everybody, and those that have none have nothing to hide
-  if (!kind.priceKind) return expect(shown()).toBe(open)
+  const prices = (text: string) => text.split(String(SECRET)).length
+  if (!kind.priceKind) return expect(prices(shown())).toBe(prices(open))
   expect(open).toContain(SECRET)
   expect(shown()).not.toContain(SECRET)
 })

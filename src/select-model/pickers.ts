@@ -60,6 +60,7 @@ export const SelectOrganisations = defineTickPicker(
     formWarehouseId,
     query,
     chosen,
+    same = row => row.no || row.id,
   }: {
     url?: string
     formSupplierId?: string
@@ -67,6 +68,8 @@ export const SelectOrganisations = defineTickPicker(
     /** Further search fields. */
     query?: Parameters
     chosen?: readonly OrganisationRow[]
+    /** By what those chosen earlier are known again. */
+    same?: (row: OrganisationRow) => string
   }) => ({
     title: '选择组织机构',
     url,
@@ -74,7 +77,7 @@ export const SelectOrganisations = defineTickPicker(
     fields: [{ key: 'keyword', placeholder: '请输入编号/名称' }],
     preset: null,
     many: true,
-    same: (row: OrganisationRow) => row.no || row.id,
+    same,
     chosen,
     check: rows => (rows.length === 0 ? '请选择调价机构' : undefined),
     totalLabel: '机构总数量：',

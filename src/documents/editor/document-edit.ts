@@ -1,4 +1,4 @@
-import { toNumber } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import {
   type Action,
@@ -27,7 +27,8 @@ import type { HeaderRow } from './header-rows'
  */
 export type Check = readonly [test: keyof VoucherHeader | (() => boolean), message: string, field?: string]
 
-type Figure = 'count' | 'price' | 'amount' | 'deliveryAmount' | 'adjustCount' | 'totalCount' | 'stockCount'
+/** A field of a line that says how many or how much. */
+type Figure = { [Field in keyof GoodsLine]-?: Numeric extends GoodsLine[Field] ? Field : never }[keyof GoodsLine]
 
 /** What a choice in the header changes, all at once, after a question where one is due. */
 export interface Change {
@@ -93,7 +94,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    */
   readonly sourceFields: readonly (keyof VoucherHeader)[] = []
   /** The same fields, emptied: a list stays one. */
-  protected withoutSources(): Partial<VoucherHeader> {
+  withoutSources(): Partial<VoucherHeader> {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
 

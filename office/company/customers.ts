@@ -1,0 +1,144 @@
+/** Wholesale customers and the plans by which they pay: each desk has its own. */
+
+import type { Row } from '../protocol/http.ts'
+import { kept } from '../protocol/kept.ts'
+import { Records } from '../protocol/records.ts'
+import { addDays, timeText } from '../protocol/time.ts'
+import { brands, organisations, pad, salesmen, settlePeriods, stores, streets } from './master.ts'
+
+export interface PricePlan {
+  id: string
+  name: string
+  /** "LADDER", "BRAND", or one price for all goods. */
+  type: string
+  appoint: string
+  pointType: string
+  calcValue?: number
+  addPriceType?: 'ADD' | 'RATE'
+  wipeType?: string
+  ladder?: readonly Row[]
+}
+
+const plan = (id: string, name: string, appoint: string, more: Partial<PricePlan> = {}): PricePlan => ({
+  ...{ id, name, type: 'NORMAL', appoint, pointType: 'NORMAL_POINT' },
+  ...more,
+})
+
+/** One of every kind. A goods that nobody has sold yet lacks its latest price. */
+export const plans: readonly PricePlan[] = [
+  plan('701', '批发价一', 'WHOLESALE_PRICE1', { pointType: 'WHOLESALE_PRICE1' }),
+  plan('702', '按量阶梯', 'WHOLESALE_PRICE1', {
+    type: 'LADDER',
+    ladder: [
+      { start: '1', end: '9', price: 'WHOLESALE_PRICE2', pointType: 'WHOLESALE_PRICE2' },
+      { start: '10', end: '99', price: 'WHOLESALE_PRICE4', pointType: 'WHOLESALE_PRICE4' },
+    ],
+  }),
+  plan('703', '品牌专享', 'SALE_PRICE', {
+    type: 'BRAND',
+    ladder: [
+      { id: brands[0]!.id, type: 'MEMBER_PRICE4', pointType: 'MEMBER_PRICE4' },
+      { id: brands[1]!.id, type: 'COST_PRICE', addPriceType: 'RATE', calcValue: 10, wipeType: 'JIAO_ROUND' },
+    ],
+  }),
+  plan('704', '成本加一成', 'COST_PRICE', { addPriceType: 'RATE', calcValue: 10, wipeType: 'JIAO_ROUND' }),
+  plan('705', '进价加五角', 'NEW_PURCHASE_PRICE', { addPriceType: 'ADD', calcValue: 0.5, wipeType: 'FEN_ROUND' }),
+  plan('706', '最近售价', 'LATEST_PRICE'),
+]
+
+export const customerTypes = ['餐饮客户', '单位食堂', '零售小店'].map((name, i) => ({
+  id: String(501 + i),
+  no: `KL0${i + 1}`,
+  name,
+}))
+export const customerAreas = ['城北', '城南', '外埠'].map((name, i) => ({ id: String(521 + i), name }))
+export const customerStates = {
+  ...{ NORMAL: '正常状态', DJ_BUSINESS: '冻结业务', DJ_ACCOUNTS: '冻结账款', DISABLED: '停用状态' },
+}
+export const settleTypes = {
+  OTHER: '指定周期',
+  CASH: '现结',
+  WEEK: '周结',
+  MONTH: '月结',
+  DATE: '指定日期',
+  YCK: '预存款',
+}
+
+export interface Customer extends Row {
+  id: string
+  no: string
+  name: string
+  state: string
+  planId: string
+  /** In hundredths of what his plan says. */
+  discount: number
+  /** 2: every organisation sells to him. */
+  orgRange: number
+  organizationRelations: readonly Row[]
+}
+
+const states = Object.keys(customerStates)
+const modes = Object.keys(settleTypes)
+
+/**
+ * Exactly 30: a full page of the picker. They take turns with the stores, the plans and the ways of settling. The first has
+ * no contact, the eighth no plan, the last is disabled.
+ */
+const firstCustomers = (now: Date): Customer[] =>
+  Array.from({ length: 30 }, (_, i) => {
+    const store = stores[i % 3]!
+    const balanceMode = modes[i % modes.length]!
+    return {
+      id: String(5001 + i),
+      no: `K${pad(i + 1, 4)}`,
+      name: `${streets[i % streets.length]}${['饭店', '食堂', '便民小店'][i % 3]}`,
+      typeId: customerTypes[i % 3]!.id,
+      areaId: customerAreas[i % 3]!.id,
+      employeeId: salesmen[i % 7]!.id,
+      linker: i === 0 ? '' : '周经理',
+      phone: i === 0 ? '' : `1380000${pad(i, 4)}`,
+      state: i === 29 ? 'DISABLED' : i > 25 ? states[i - 25]! : 'NORMAL',
+      planId: i === 7 ? '' : plans[Math.floor(i / 3) % plans.length]!.id,
+      discount: i % 2 ? 95 : 100,
+      balanceMode,
+      settlePeriod: settlePeriods[balanceMode] ?? 0,
+      limitAmount: 30,
+      payType: i % 2 ? 'MIX' : 'STORE',
+      allAmount: i * 120.5,
+      account: i % 2 ? `kehu${i}` : '',
+      password: 'hidden',
+      // what was made at the desk knows the organisation by its own id, what came from elsewhere by that of a relation
+      orgRange: i % 5 === 4 ? 2 : 1,
+      organizationRelations:
+        i % 5 === 4 ? [] : [{ id: `r${i}`, merchantId: store.id, merchantName: store.name, merchantNo: store.no }],
+      createAt: timeText(addDays(now, -i - 1)),
+      useId: i === 1 ? 2 : 1,
+      hasChain: i % 3 === 0 ? 1 : 2,
+    }
+  })
+
+export const customers = kept(now => new Records<Customer>('客户', firstCustomers(now)))
+export const findCustomer = (id: unknown): Customer | undefined => customers().all.find(one => one.id === String(id))
+export const planOf = ({ planId }: Customer): PricePlan | undefined => plans.find(({ id }) => id === planId)
+
+/** Whether an organisation sells to a customer. */
+export const sellsTo = ({ orgRange, organizationRelations }: Customer, orgId: unknown): boolean =>
+  orgRange === 2 || organizationRelations.some(one => String(one.merchantId ?? one.id) === String(orgId))
+
+/** The names on a relation that the app has sent are those of the organisation. */
+export const namedRelation = (one: Row): Row => {
+  const org = organisations.find(({ id }) => id === String(one.merchantId ?? one.id))
+  return { ...one, merchantId: org?.id, merchantName: org?.name, merchantNo: org?.no }
+}
+
+const fields: Record<string, string> = {
+  ...{ LATEST_PRICE: 'latestPrice', SALE_PRICE: 'salePrice', COST_PRICE: 'costPrice' },
+  ...{ NEW_PURCHASE_PRICE: 'newPurchasePrice', WHOLESALE_PRICE1: 'wholesalePrice1' },
+}
+
+/** What a goods costs a customer before any quantity is known; without a plan it is the first price for wholesale. */
+export function ownPrice(goods: Row, customer?: Customer): unknown {
+  const { appoint = 'WHOLESALE_PRICE1' } = (customer && planOf(customer)) ?? {}
+  const price = Number(goods[fields[appoint]!]) * ((customer?.discount ?? 100) / 100)
+  return Number(price.toFixed(4))
+}

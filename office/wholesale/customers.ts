@@ -1,0 +1,144 @@
+/** The records of wholesale customers, and what their plans say. */
+
+import {
+  type Customer,
+  customerAreas,
+  customers as customerRecords,
+  customerStates,
+  customerTypes,
+  namedRelation,
+  planOf,
+  plans,
+  sellsTo,
+  settleTypes,
+} from '../company/customers.ts'
+import { findEmployee } from '../company/master.ts'
+import type { Part, Routes } from '../desk/desk.ts'
+import { Refusal, type Row, Told } from '../protocol/http.ts'
+import { paged } from '../protocol/search.ts'
+
+const options = (texts: Record<string, string>) => Object.entries(texts).map(([key, text]) => ({ key, text }))
+const option = (texts: Record<string, string>, key: unknown) => ({ key, text: texts[String(key)] ?? '' })
+const nameIn = (rows: readonly { id: string; name: string }[], id: unknown) => rows.find(row => row.id === id)?.name
+
+/** A customer as he goes out. His password never does. */
+function shown({ password: _, ...one }: Customer): Row {
+  const plan = planOf(one as Customer)
+  return {
+    ...one,
+    state: option(customerStates, one.state),
+    balanceMode: option(settleTypes, one.balanceMode),
+    typeName: nameIn(customerTypes, one.typeId),
+    employeeName: findEmployee(one.employeeId)?.name,
+    planName: plan?.name,
+  }
+}
+
+/** In lists his plan lies beside him. */
+function row(one: Customer): Row {
+  const plan = planOf(one)
+  return {
+    ...shown(one),
+    planType: plan?.type,
+    planAppoint: plan?.appoint,
+    pointType: plan?.pointType,
+    planDiscount: one.discount,
+    planLadder: plan?.ladder && JSON.stringify(plan.ladder),
+  }
+}
+
+/** What each search field asks of a customer. */
+const filters: Record<string, (one: Customer, wanted: string) => boolean> = {
+  keyword: ({ no, name, linker, phone }, word) => [no, name, linker, phone].some(text => String(text).includes(word)),
+  typeId: ({ typeId }, wanted) => typeId === wanted,
+  employeeId: ({ employeeId }, wanted) => employeeId === wanted,
+  settleType: ({ balanceMode }, wanted) => balanceMode === wanted,
+  state: ({ state }, wanted) => wanted.split(',').includes(state),
+  orgId: sellsTo,
+}
+
+const within = (value: unknown, least: number, most: number) =>
+  Number(value ?? 0) >= least && Number(value ?? 0) <= most
+
+/** Takes what was sent for a record. A field that doesn't come is off, 0 or empty. */
+function checked(given: Row, id?: string): Customer {
+  const { name, typeId, planId, balanceMode, settlePeriod, orgRange, organizationRelations } = given
+  if (!name) throw new Refusal('请输入客户名称')
+  if (customerRecords().all.some(one => one.name === name && one.id !== id)) throw new Refusal(`客户【${name}】已存在`)
+  if (!customerTypes.some(one => one.id === typeId)) throw new Refusal('客户类别不存在')
+  if (!plans.some(one => one.id === planId)) throw new Refusal('价格方案不存在')
+  if (balanceMode === 'DATE' && !within(settlePeriod, 1, 28)) throw new Refusal('结算日期必须为1-28')
+  if (balanceMode === 'OTHER' && !within(settlePeriod, 0, 30)) throw new Refusal('结算周期必须为0-30')
+  const relations = ((organizationRelations as Row[] | undefined) ?? []).map(namedRelation)
+  if (Number(orgRange) !== 2 && (relations.length === 0 || relations.some(one => !one.merchantId)))
+    throw new Refusal('机构不存在')
+  const record: Row = { ...given, settlePeriod: Number(settlePeriod) || 0, organizationRelations: relations }
+  return record as Customer
+}
+
+const routes: Routes = {
+  'GET wholesale/customers': ({ call: { params } }) => {
+    const asked = Object.entries(filters).filter(([field]) => params[field])
+    const found = customerRecords().all.filter(one => asked.every(([field, fits]) => fits(one, String(params[field]))))
+    return paged(found.map(row), params)
+  },
+  'GET wholesale/customers/queryTypes': () => customerTypes,
+  'GET wholesale/customers/optionsData': () => ({ optionData: { settleTypes: options(settleTypes) } }),
+
+  /** A test may order that numbers are typed: {voucherType: "customers", settings: {customerAutoNo: false}}. */
+  'GET wholesale/customers/create': ({ desk }) => ({
+    ...form(),
+    ...numbering(desk.documents.settings.get('customers')),
+  }),
+  'GET wholesale/customers/:id/update': (_, id) => ({ ...form(customerRecords().find(id)), ...numbering() }),
+  'POST wholesale/customers/create': ({ call: { params }, desk }) => {
+    const record = checked(params)
+    const { id } = customerRecords().add({ ...record, discount: 100, allAmount: 0, useId: 1, hasChain: 2 })
+    const made = customerRecords().find(id)
+    customerRecords().put({ ...made, no: made.no || `K${id}`, createAt: desk.now().toISOString().slice(0, 10) })
+    return new Told('新增成功', { id })
+  },
+  'PUT wholesale/customers/:id/update': ({ call: { params } }, id) => {
+    const before = customerRecords().find(id)
+    const { no, discount, allAmount, useId, hasChain, createAt, password } = before
+    const own = { no, discount, allAmount, useId, hasChain, createAt }
+    customerRecords().put({ ...checked(params, id), ...own, password: params.password ?? password, id })
+    return new Told('修改成功')
+  },
+  'DELETE wholesale/customers/:id': (_, id) => {
+    if (customerRecords().find(id).hasChain === 1) throw new Refusal('客户已有业务往来，不能删除')
+    customerRecords().delete(id)
+    return null
+  },
+
+  'GET wholesale/customers/fetchCustomerPlan': ({ call: { params } }) => {
+    const customer = customerRecords().find(params.customerId)
+    const plan = planOf(customer)
+    return {
+      customer: {
+        ...{ id: customer.id, discount: customer.discount, employeeId: customer.employeeId },
+        employeeName: findEmployee(customer.employeeId)?.name,
+      },
+      plan: plan && {
+        ...plan,
+        type: { key: plan.type, text: plan.name },
+        appoint: { key: plan.appoint, text: plan.name },
+        pointType: { key: plan.pointType, text: '' },
+        ladder: plan.ladder && JSON.stringify(plan.ladder),
+      },
+    }
+  },
+}
+
+const numbering = (settings?: Row) => ({ settings: { customerAutoNo: true, ...settings } })
+const form = (one?: Customer) => ({
+  formData: one
+    ? shown(one)
+    : { state: option(customerStates, 'NORMAL'), balanceMode: option(settleTypes, 'CASH'), settlePeriod: 0 },
+  optionData: {
+    ...{ state: options(customerStates), settleTypes: options(settleTypes), areaList: customerAreas },
+    ...{ typeList: customerTypes, planList: plans.map(({ id, name }) => ({ id, name })) },
+  },
+})
+
+export const customers: Part = { routes }

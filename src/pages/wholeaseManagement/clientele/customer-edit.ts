@@ -1,0 +1,141 @@
+import type { Parameters, ResponseEnvelope } from '@/common/http'
+import { type Numeric, toNumber } from '@/common/number-format'
+import { userInfo } from '@/common/session'
+import { type Enumerated, keyOf } from '@/common/voucher'
+import { open } from '@/platform/dialogs'
+import { toastSuccess } from '@/platform/overlay'
+import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
+import { type NamedRow, type OrganisationRow, SelectOrganisations } from '@/select-model'
+import { customerTabs } from './customer-rows'
+
+/** An organisation that sells to the customer. A saved one is known by the names of their relation. */
+interface Relation extends Partial<Pick<OrganisationRow, 'id' | 'no' | 'name' | 'merchantId'>> {
+  merchantName?: string
+  merchantNo?: string
+  linker?: string
+  phone?: string
+}
+
+/** A wholesale customer, as far as the form reads him. */
+export interface CustomerForm {
+  id?: string
+  no?: string
+  name?: string
+  typeId?: string
+  areaId?: string
+  areaName?: string
+  planId?: string
+  planName?: string
+  orgId?: string
+  account?: string
+  locationLock?: unknown
+  state?: string
+  balanceMode?: string
+  settlePeriod?: Numeric
+  payType?: string
+  organizationRelations?: readonly Relation[]
+  /** 1: the chosen organisations, 2: all. */
+  orgRange?: Numeric
+}
+
+export interface CustomerOptions {
+  state?: readonly Enumerated[]
+  settleTypes?: readonly Enumerated[]
+  areaList?: readonly NamedRow[]
+  typeList?: readonly NamedRow[]
+  planList?: readonly NamedRow[]
+}
+
+const asOrganisation = ({ id, no, name, merchantId, merchantName, merchantNo, ...more }: Relation) => ({
+  ...{ linker: more.linker, phone: more.phone },
+  ...{ id: merchantId ?? id ?? '', name: name ?? merchantName ?? '', no: no ?? merchantNo ?? '' },
+})
+type Organisation = ReturnType<typeof asOrganisation>
+
+/** The record of a wholesale customer. */
+export class CustomerEdit extends RecordEdit<CustomerForm> {
+  protected readonly path = 'wholesale/customers'
+  options: CustomerOptions = {}
+  /** The server numbers customers itself. */
+  autoNo = false
+  /** An account that he has already can't be changed any more. */
+  hasAccount = false
+  hasAll = true
+  merchants: readonly Organisation[] = []
+
+  get tabs() {
+    return customerTabs(this)
+  }
+  override get own() {
+    const { hasAll, merchants } = this
+    return { hasAll, merchants }
+  }
+
+  protected take({ formData = {}, optionData = {}, settings }: RecordReply<CustomerForm>) {
+    const { options, isNew } = this
+    this.options = { ...options, ...optionData }
+    this.autoNo = Boolean(settings?.customerAutoNo)
+    this.hasAccount = Boolean(formData.account)
+    const { planList = [], areaList = [] } = this.options
+    const areaName = areaList.find(({ id }) => id === formData.areaId)?.name ?? formData.areaName
+    this.form = { ...formData, areaName, state: keyOf(formData.state), balanceMode: keyOf(formData.balanceMode) }
+    const [plan] = planList
+    if (isNew && plan && !this.form.planId) Object.assign(this.form, { planId: plan.id, planName: plan.name })
+    this.merchants = (formData.organizationRelations ?? []).map(asOrganisation)
+    this.hasAll = toNumber(formData.orgRange) === 2
+    if (isNew) this.beginWithOwn()
+  }
+
+  /** Who works for chosen organisations only sells for these. */
+  private beginWithOwn() {
+    const { orgRange, orgList } = userInfo()
+    const own = Array.isArray(orgList) ? (orgList as Relation[]) : []
+    this.hasAll = Number(orgRange) !== 1
+    this.merchants = !this.hasAll && own.length === 1 ? own.map(asOrganisation) : []
+  }
+
+  setRange(hasAll: boolean) {
+    this.hasAll = hasAll
+    this.unsaved = true
+  }
+
+  async selectOrganisations() {
+    const chosen = await open(SelectOrganisations, {
+      query: { subOrg: 1 },
+      chosen: this.merchants,
+      same: ({ id }) => String(id),
+    })
+    if (!chosen) return
+    this.merchants = chosen.map(({ merchantId: _, ...row }) => asOrganisation(row))
+    this.unsaved = true
+  }
+
+  protected override refusal(): Refusal | undefined {
+    const { no, name, typeId, planId, balanceMode, settlePeriod } = this.form
+    const period = toNumber(settlePeriod)
+    const checks: readonly [unknown, ...Refusal][] = [
+      [no || this.autoNo, '请输入编号', 'no'],
+      [this.hasAll || this.merchants.length > 0, '请选择机构', 'orgRange'],
+      [name, '请输入客户名称', 'name'],
+      [typeId, '请选择客户类别', 'typeName'],
+      [planId, '请选择价格方案', 'planName'],
+      [balanceMode !== 'DATE' || (period >= 1 && period <= 28), '结算日期为1~28,请重新输入', 'settlePeriod'],
+      [balanceMode !== 'OTHER' || (period >= 0 && period <= 30), '结算周期为0~30,请重新输入', 'settlePeriod'],
+    ]
+    const [, ...refusal] = checks.find(([holds]) => !holds) ?? []
+    return refusal.length > 0 ? (refusal as unknown as Refusal) : undefined
+  }
+
+  protected override body(): Parameters {
+    const { hasAll, merchants } = this
+    const organizationRelations = hasAll
+      ? []
+      : merchants.map(({ id, name, linker, phone }) => ({ id, name, linker, phone }))
+    return { ...this.form, orgRange: hasAll ? 2 : 1, organizationRelations }
+  }
+
+  protected override async accepted({ message }: ResponseEnvelope) {
+    toastSuccess(message || '保存成功')
+    this.leave()
+  }
+}

@@ -1,0 +1,182 @@
+import type { FormRow } from '@/forms/form-row'
+import { open } from '@/platform/dialogs'
+import type { FormTab } from '@/records/record-edit'
+import { type Option, SelectCustomer, SelectSalesmans } from '@/select-model'
+import type { CustomerEdit, CustomerForm, CustomerOptions } from './customer-edit'
+
+type Row = FormRow<CustomerEdit, Partial<CustomerForm> | Record<string, unknown>>
+
+const text = (label: string, field: string, max?: number, more: Partial<Row> = {}): Row => ({
+  label,
+  field,
+  type: 'ipt',
+  max,
+  ...more,
+})
+
+/** A row of the lists that came with the record, known by its id and shown by its name. */
+const named = (label: string, name: string, list: keyof CustomerOptions, hint = `请选择${label}`): Row => ({
+  label,
+  field: `${name}Name`,
+  must: true,
+  hint,
+  async pick({ options }) {
+    const row = await open(SelectCustomer, { title: label, valueList: options[list] as Option[], labelProp: 'name' })
+    return row && { [`${name}Id`]: (row as { id?: string }).id, [`${name}Name`]: row.name }
+  },
+})
+
+/** One of a few keys; one that has no text here reads like none. */
+const keyed = (
+  label: string,
+  field: keyof CustomerForm,
+  texts: Readonly<Record<string, string>>,
+  options: (page: CustomerEdit) => readonly Option[] | undefined,
+  more: Partial<Row> & { follows?: (key: string) => Partial<CustomerForm> } = {},
+): Row => {
+  const { follows, ...row } = more
+  return {
+    label,
+    field,
+    hint: `请选择${label}`,
+    value: ({ form }) => texts[String(form[field])],
+    async pick(page) {
+      const option = await open(SelectCustomer, { title: label, valueList: options(page) })
+      return option && { [field]: option.key, ...follows?.(option.key ?? '') }
+    },
+    ...row,
+  }
+}
+
+/** The ways of settling that need no period of their own. */
+const fixedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 }
+
+const isDated = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'
+const isPrepaid = ({ form }: CustomerEdit) => form.balanceMode === 'YCK'
+const period = (label: string, unit: string, dated: boolean): Row => ({
+  label,
+  field: 'settlePeriod',
+  type: 'num',
+  max: 5,
+  hint: '请输入结算周期',
+  mark: () => unit,
+  shown: page => isDated(page) === dated,
+  enabled: page => !isPrepaid(page) && !((page.form.balanceMode ?? '') in fixedPeriods),
+})
+
+const payTypes: Option[] = [
+  { key: 'STORE', text: '储值付款' },
+  { key: 'MIX', text: '混合付款' },
+]
+
+const customerNo = ({ autoNo }: CustomerEdit): Row =>
+  autoNo
+    ? { label: '客户编号', field: 'no', must: true, hint: '自动生成编号', enabled: () => false }
+    : text('客户编号', 'no', 10, { must: true, hint: '请输入编号' })
+
+export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>[] => [
+  {
+    text: '大客户管理',
+    sections: [
+      {
+        title: '基本信息',
+        rows: [
+          customerNo(page),
+          text('客户名称', 'name', 20, { must: true }),
+          named('客户类别', 'type', 'typeList'),
+          named('客户区域', 'area', 'areaList'),
+          {
+            label: '业务员',
+            field: 'employeeName',
+            hint: '请选择业务员',
+            async pick({ form: { orgId: merchantId } }) {
+              const row = await open(SelectSalesmans, { merchantId, queryForm: { state: 'NORMAL' } })
+              return row && { employeeId: row.id, employeeName: row.name }
+            },
+          },
+          text('联系人', 'linker', 10),
+          text('联系电话', 'phone', 12),
+          {
+            label: '定位锁定',
+            field: 'locationLock',
+            options: [
+              { text: '否', value: 'false' },
+              { text: '是', value: 'true' },
+            ],
+            value: ({ form }) => String(String(form.locationLock) === 'true'),
+          },
+          keyed(
+            '状态',
+            'state',
+            { NORMAL: '正常状态', DJ_BUSINESS: '冻结业务', DJ_ACCOUNTS: '冻结账款', DISABLED: '停用状态' },
+            page => page.options.state,
+            { must: true },
+          ),
+          text('备注信息', 'positionName', 200, { hint: '请输入备注' }),
+        ],
+      },
+      {
+        title: '批发机构',
+        rows: [
+          {
+            label: '批发机构',
+            field: 'orgRange',
+            must: true,
+            options: [
+              { text: '所有机构', value: true },
+              { text: '部分机构', value: false },
+            ],
+            value: page => page.hasAll,
+            write: (page, hasAll) => page.setRange(Boolean(hasAll)),
+            notes: ({ hasAll, merchants }) =>
+              hasAll ? [] : merchants.map(({ name, no }, at) => `${at + 1}.${name}（${no}）`),
+            buttons: [
+              {
+                ...{ icon: 'icongengduo2', label: '选择组织机构' },
+                ...{ shown: page => !page.hasAll, run: page => page.selectOrganisations() },
+              },
+            ],
+          },
+        ],
+      },
+      {
+        title: '账号相关',
+        rows: [
+          text('账号', 'account', 20, { enabled: page => !page.hasAccount }),
+          { label: '密码', field: 'password', type: 'secret', max: 30 },
+        ],
+      },
+      {
+        title: '结算相关',
+        rows: [
+          named('价格方案', 'plan', 'planList', '请输入价格方案'),
+          keyed(
+            '结算方式',
+            'balanceMode',
+            { OTHER: '指定周期', CASH: '现结', WEEK: '周结', MONTH: '月结', DATE: '指定日期' },
+            page => page.options.settleTypes,
+            { must: true, follows: key => (key in fixedPeriods ? { settlePeriod: fixedPeriods[key] } : {}) },
+          ),
+          period('结算日期', '号/月', true),
+          period('结算周期', '天', false),
+          {
+            ...{ label: '付款比例', field: 'limitAmount', type: 'num', max: 3, mark: () => '%' },
+            enabled: page => !isPrepaid(page),
+          },
+          keyed('付款方式', 'payType', { STORE: '储值付款', MIX: '混合付款' }, () => payTypes),
+        ],
+      },
+      { title: '地址信息', rows: [text('详细地址', 'address', 100)] },
+      {
+        title: '公司信息',
+        rows: [
+          text('公司名称', 'companyName', 30),
+          text('信用代码', 'creditCode', 30),
+          text('开户银行', 'bankName', 30),
+          text('银行账号', 'bankNo', 30),
+          text('座机电话', 'telPhone'),
+        ],
+      },
+    ],
+  },
+]

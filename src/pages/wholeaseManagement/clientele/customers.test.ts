@@ -1,0 +1,92 @@
+import { expect, test, vi } from 'vitest'
+import { userInfo } from '@/common/session'
+import { makeList } from '@/documents/list/document-list'
+import { rowFor } from '@/forms/form-row'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { SelectCustomer, SelectOrganisations } from '@/select-model'
+import { answer, openScreen, useDesk } from '@/testing/desk'
+import { CustomerEdit } from './customer-edit'
+import CustomerList from './index'
+
+const desk = useDesk()
+
+async function open(id = '') {
+  const page = new CustomerEdit(openScreen('/pages/wholeaseManagement/clientele/add', { id }))
+  await page.getData()
+  return page
+}
+const choose = async (page: CustomerEdit, field: string, result: object) => {
+  const rows = page.tabs.flatMap(({ sections = [] }) => sections.flatMap(section => section.rows))
+  await Promise.all([page.selectDkRow(rowFor(rows, field)!), answer(SelectCustomer, result)])
+}
+const told = async (page: CustomerEdit) => {
+  await page.saveGoods()
+  return overlay.toast
+}
+
+test('a new customer is checked, made, and found again by what he is', async () => {
+  const page = await open()
+  // the user works for one organisation, which sells to him
+  expect([page.hasAll, page.merchants, page.form.planName]).toEqual([
+    false,
+    [expect.objectContaining({ id: '111' })],
+    '批发价一',
+  ])
+  expect(await told(page)).toBe('请输入客户名称')
+  page.set({ name: '春风里火锅店' })
+  expect(await told(page)).toBe('请选择客户类别')
+  await choose(page, 'typeName', { id: '501', name: '餐饮客户' })
+  for (const [balanceMode, settlePeriod, refusal] of [
+    ['DATE', '29', '结算日期为1~28,请重新输入'],
+    ['DATE', '', '结算日期为1~28,请重新输入'],
+    ['OTHER', '31', '结算周期为0~30,请重新输入'],
+  ]) {
+    page.set({ balanceMode, settlePeriod })
+    expect(await told(page)).toBe(refusal)
+  }
+  await choose(page, 'balanceMode', { key: 'MONTH', text: '月结' })
+  expect(page.form.settlePeriod).toBe(30)
+  page.merchants = []
+  expect(await told(page)).toBe('请选择机构')
+  page.setRange(true)
+  expect(await told(page)).toBe('新增成功')
+  const { body } = (await desk.requests('customers/create')).at(-1)!
+  expect(body).toMatchObject({ typeId: '501', orgRange: 2, organizationRelations: [], state: 'NORMAL' })
+
+  const list = makeList(CustomerList, openScreen('/pages/wholeaseManagement/clientele/index'))
+  await vi.waitUntil(() => list.list.status !== 'loading')
+  Object.assign(list.form.values, { typeId: '501', typeName: '餐饮', settleType: 'MONTH', settleTypeText: '月结' })
+  list.form.apply()
+  await list.list.reload()
+  expect(list.list.rows.map(row => row.name)).toEqual(['春风里火锅店'])
+  const buttons = (more: object) => list.buttons({ id: '1', no: '1', ...more }).map(({ text }) => text)
+  expect([buttons({ useId: 2 }), buttons({ hasChain: 1 }), buttons({ useId: 1, hasChain: null })]).toEqual([
+    ['查看'],
+    ['查看', '编辑'],
+    ['查看', '编辑', '删除'],
+  ])
+})
+
+test('his organisations stay chosen, by whatever name they were saved', async () => {
+  const page = await open('5003')
+  const before = { id: '113', name: '中山路店', no: '0003' }
+  expect(page.merchants).toEqual([expect.objectContaining(before)])
+  const picked = page.selectOrganisations()
+  const { chosen } = await answer(SelectOrganisations, [
+    before,
+    { id: '111', name: '人民路店', no: '0001', merchantId: '111' },
+  ])
+  await picked
+  expect(chosen).toMatchObject([before])
+  page.set({ state: 'DISABLED' })
+  expect(await told(page)).toBe('修改成功')
+  const { body } = (await desk.requests('5003/update')).at(-1)!
+  expect(body.organizationRelations.map(({ id }: { id: string }) => id)).toEqual(['113', '111'])
+  expect((await open('5003')).form.state).toBe('DISABLED')
+})
+
+test('who works for everybody begins with all organisations', async () => {
+  storage.setJson('info', { ...userInfo(), orgRange: 2 })
+  expect(await open()).toMatchObject({ hasAll: true, merchants: [] })
+})

@@ -1,0 +1,98 @@
+import { shallowReactive } from 'vue'
+import { money } from '@/common/number-format'
+import { keyOf } from '@/common/voucher'
+import {
+  DocumentListMixin,
+  deleteButton,
+  editButton,
+  type ListKind,
+  type ListState,
+  viewButton,
+} from '@/documents/list/document-list'
+import { field } from '@/lists/card-rows'
+import { open } from '@/platform/dialogs'
+import { type NamedRow, type Option, SelectSalesmans } from '@/select-model'
+import { definePicker } from '@/select-model/picker'
+import { optionField } from '@/select-model/search-fields'
+
+const SelectCustomType = definePicker((_: object) => ({
+  title: '客户类别',
+  url: 'wholesale/customers/queryTypes',
+  whole: true,
+  query: () => ({}),
+  text: ({ no, name }: NamedRow & { no?: string }) => ({ head: `（${no ?? ''}）${name}` }),
+}))
+
+const settleTypes = shallowReactive<Option[]>([])
+
+const states: readonly ListState[] = [
+  { value: 'NORMAL', text: '正常状态', tone: 'good' },
+  { value: 'DJ_BUSINESS', text: '冻结业务', tone: 'faint' },
+  { value: 'DJ_ACCOUNTS', text: '冻结账款', tone: 'danger' },
+  { value: 'DISABLED', text: '停用状态', tone: 'warning' },
+]
+
+const kind = {
+  title: '大客户',
+  heading: '客户管理',
+  priceKind: null,
+  defUrl: 'wholesale/customers',
+  preset: null,
+  fields: [
+    { key: 'keyword', placeholder: '请输入客户信息' },
+    {
+      key: 'typeName',
+      id: 'typeId',
+      placeholder: '请选择客户类别',
+      icon: 'iconleibie',
+      hasClear: true,
+      async pick() {
+        const type = await open(SelectCustomType, {})
+        return type && [type.id, type.name]
+      },
+    },
+    optionField('结算方式', settleTypes, { name: 'settleType', folded: false }),
+    {
+      key: 'employName',
+      id: 'employeeId',
+      placeholder: '请选择业务员',
+      icon: 'iconkehu2',
+      folded: true,
+      async pick() {
+        const salesman = await open(SelectSalesmans, { queryForm: { state: 'NORMAL' } })
+        return salesman && [salesman.id, salesman.name]
+      },
+    },
+  ],
+  states,
+  stateHint: null,
+  optionUrl: 'wholesale/customers/optionsData',
+  options: { settleTypes },
+  head: row => `(${row.no ?? ''})${row.name ?? ''}`,
+  rows: [
+    { ...field('客户类别', 'typeName'), half: true },
+    { ...field('业务员', 'employeeName'), half: true },
+    { label: '联系人', text: ({ linker, phone }) => `${linker || '-'}${phone ? `（${phone}）` : ''}` },
+    { label: '账户余额', text: row => money(row.allAmount), strong: true },
+    { ...field('价格方案', 'planName'), half: true },
+    { label: '结算方式', text: ({ balanceMode }) => (balanceMode as Option | undefined)?.text, half: true },
+    field('创建时间', 'createAt'),
+  ],
+  foot: null,
+  counter: '客户数量',
+  totals: [],
+  buttons: [
+    viewButton,
+    { ...editButton, shown: ({ useId }) => keyOf(useId) !== '2' },
+    { ...deleteButton, shown: ({ useId, hasChain }) => keyOf(useId) !== '2' && keyOf(hasChain) !== '1' },
+  ],
+} satisfies ListKind
+
+/** The wholesale customers. */
+export default class extends DocumentListMixin {
+  static readonly kind: ListKind = kind
+
+  protected override optionsIn(content: { optionData?: object }) {
+    return super.optionsIn(content.optionData ?? {})
+  }
+}

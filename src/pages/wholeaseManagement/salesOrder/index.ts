@@ -1,0 +1,8 @@
+import { wholesaleList } from '../wholesale-list'
+
+export default wholesaleList({
+  title: '批发销售单',
+  voucherType: 'SL_WHOLESALE_SALE',
+  word: '销售',
+  totals: ['数量', '金额'],
+})

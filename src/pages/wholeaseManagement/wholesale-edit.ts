@@ -1,0 +1,182 @@
+import { reading } from '@/common/http'
+import { amountFormat, countFormat, type Numeric, toNumber } from '@/common/number-format'
+import {
+  type Action,
+  type GoodsLine,
+  keyOf,
+  type LineOperation,
+  type TaskProgress,
+  type VoucherHeader,
+} from '@/common/voucher'
+import { DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type HeaderRow, shownOnly } from '@/documents/editor/header-rows'
+import { read } from '@/documents/editor/source-documents'
+import { open } from '@/platform/dialogs'
+import { sum } from '@/rules/amounts'
+import { SelectClientele, SelectSalesmans } from '@/select-model'
+import { type CustomerPlan, type PlanReply, planFrom, planPrices } from './plan-prices'
+import { WholesaleLine } from './wholesale-line'
+
+declare module '@/common/voucher' {
+  interface VoucherHeader {
+    customerId?: string
+    customerName?: string
+    customerNo?: string
+    /** By which the customer pays. */
+    planId?: string
+    planName?: string
+    salesmanId?: string
+    salesmanName?: string
+    /** Who brings the goods. */
+    sender?: string
+  }
+  interface GoodsLine {
+    brandId?: string
+    /** What the customer's plan asks, before his discount; the discount is what the price is of it, in percent. */
+    referPrice?: Numeric
+    discount?: Numeric
+    /** The rate that a shared goods earns, and the kind that it is of. */
+    pointVal?: Numeric
+    pointType?: string
+    hasJoint?: boolean
+  }
+}
+
+/** Wholesale documents have further names for their states. */
+const usualStates: Record<string, { key: 'AUDIT' | 'NOAUDIT'; text: string }> = {
+  CHECKED: { key: 'AUDIT', text: '已审核' },
+  COMPLETED: { key: 'AUDIT', text: '已审核' },
+  NORMAL: { key: 'NOAUDIT', text: '未审核' },
+}
+
+/** The editor of what a wholesale customer orders, buys or brings back, at the prices of his plan. */
+export abstract class WholesaleEdit extends DocumentEditMixin {
+  override readonly titleList: readonly [string, string, string] = ['商品信息/数量/赠送数量', '单价', '金额小计']
+  override readonly buttons = ['保存', '审核'] as const
+  override readonly showsDate = true
+  override readonly numbers = ['count', 'giftCount', 'price', 'amount', 'discount', 'pointVal'] as const
+
+  // ---- state ----
+
+  protected override initFormTable() {
+    const state = usualStates[this.form.state ?? '']
+    if (state) Object.assign(this.form, { state: state.key, stateText: state.text })
+  }
+  protected override auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean) {
+    const order = progress?.wholesaleOrder
+    const state = usualStates[keyOf(order?.state)]
+    return super.auditClose(state ? { ...progress, wholesaleOrder: { ...order, state } } : progress, action, own)
+  }
+  protected override extras(): Partial<VoucherHeader> {
+    return { state: 'NORMAL' }
+  }
+
+  // ---- the customer's prices ----
+
+  override readonly searchForm = { returnNewWholesalePrice: true, returnStock: true }
+  protected override lookupScope() {
+    return { ...super.lookupScope(), customerId: this.form.customerId }
+  }
+  override pickerScope() {
+    return { ...super.pickerScope(), customerId: this.form.customerId }
+  }
+
+  private readonly plans = new Map<string, CustomerPlan>()
+  protected get plan(): CustomerPlan | undefined {
+    return this.plans.get(this.form.customerId ?? '')
+  }
+  /** Reads by which plan a customer pays; nothing once the user has been told why. */
+  async readPlan(customerId: string): Promise<PlanReply | undefined> {
+    const reply = await reading('加载中', async () => ({
+      content: await read<PlanReply>('wholesale/customers/fetchCustomerPlan', { customerId }),
+    }))
+    if (reply?.content) this.plans.set(customerId, planFrom(reply.content))
+    return reply?.content
+  }
+
+  /** No line is priced before the plan is there. One that is priced already opens without it, too. */
+  override async toControl(operation: LineOperation) {
+    const { customerId } = this.form
+    if (customerId && !this.plan && !(await this.readPlan(customerId)) && operation.index < 0) return
+    if (!this.left) await super.toControl(operation)
+  }
+
+  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
+    const empty = { count: 0, giftCount: 0, amount: 0, stockCount: 0, remark: '' }
+    return { ...empty, ...item, ...(this.plan && planPrices(this.plan, item)) }
+  }
+
+  /** Whether a line keeps its price, whatever its quantity. */
+  protected isPriced(_line: GoodsLine): boolean {
+    return false
+  }
+  /** What a line costs where the plan goes by the quantity. */
+  priceForCount(line: GoodsLine): Partial<GoodsLine> {
+    const { plan } = this
+    return plan?.type === 'LADDER' && !this.isPriced(line) ? planPrices(plan, line, line.count) : {}
+  }
+
+  control(operation: LineOperation): WholesaleLine {
+    return new WholesaleLine(this, operation)
+  }
+
+  // ---- lines ----
+
+  protected override isZero({ count, giftCount }: GoodsLine) {
+    return toNumber(count) <= 0 && toNumber(giftCount) <= 0
+  }
+  protected override worth({ amount }: GoodsLine) {
+    return amount
+  }
+  override lineUnit(line: GoodsLine) {
+    const unit = super.lineUnit(line)
+    return toNumber(line.giftCount) ? `${unit}[${countFormat(line.giftCount)}]` : unit
+  }
+  override get totals() {
+    const count = sum(this.tableData, line => toNumber(line.count) + toNumber(line.giftCount))
+    const amount = sum(this.tableData, line => toNumber(line.amount))
+    return [
+      { label: '数量', text: countFormat(count) },
+      { label: '金额', text: amountFormat(amount, this.priceKind()) },
+    ]
+  }
+
+  override bar() {
+    const [leave, ...steps] = super.bar()
+    return leave ? [{ ...leave, run: () => this.goBack() }, ...steps] : []
+  }
+}
+
+/** The customer, who brings his plan and his salesman. The lines stay as they are, but for their tie to what he ordered. */
+export const customer: HeaderRow = {
+  label: '大客户',
+  field: 'customerName',
+  must: true,
+  async pick(page) {
+    const { merchantId } = page.form
+    const row = await open(SelectClientele, { merchantId, searchForm: { state: 'NORMAL' } })
+    const reply = row && page instanceof WholesaleEdit ? await page.readPlan(row.id) : undefined
+    if (!row || !reply || row.id === page.form.customerId) return undefined
+    const { customer, plan } = reply
+    return {
+      header: {
+        ...page.withoutSources(),
+        ...{ customerId: row.id, customerName: row.name, customerNo: row.no },
+        ...{ planId: plan?.id ?? '', planName: plan?.name ?? '' },
+        ...{ salesmanId: customer?.employeeId ?? '', salesmanName: customer?.employeeName ?? '' },
+      },
+    }
+  },
+}
+
+export const plan = shownOnly('价格方案', 'planName')
+
+export const salesman: HeaderRow = {
+  label: '业务员',
+  field: 'salesmanName',
+  must: true,
+  async pick({ form: { merchantId } }) {
+    const row = await open(SelectSalesmans, { merchantId, queryForm: { state: 'NORMAL' } })
+    return row && { header: { salesmanId: row.id, salesmanName: row.name } }
+  },
+}

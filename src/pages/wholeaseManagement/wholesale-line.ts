@@ -1,0 +1,85 @@
+import { $calculate, rounded } from '@/common/calculate'
+import { money, toNumber } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+import { amount, type LineField, LinePopup, type PopupField, price, quantity } from '@/documents/goods/line-popup'
+import { isSet } from '@/rules/amounts'
+import { discountOf } from './plan-prices'
+import type { WholesaleEdit } from './wholesale-edit'
+
+const percent = (key: LineField, label: string, more: Partial<PopupField>): PopupField => ({
+  ...{ key, label, show: value => money(value) },
+  ...more,
+})
+
+/** What follows from one another. */
+const figures = ['count', 'price', 'amount', 'discount', 'referPrice', 'pointType', 'pointVal'] as const
+
+/** The popup of a line that a wholesale customer buys, orders or brings back, at his own price. */
+export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends LinePopup<Page> {
+  override readonly emptyIsNone = false
+  /** So many decimals has a price that an amount gives. */
+  readonly decimals: number = 4
+
+  get title() {
+    return `设定${this.page.zeroTitle}数量`
+  }
+
+  fields(): PopupField[] {
+    const { zeroTitle: word } = this.page
+    return [
+      price(false, 'referPrice', '参考价', 'WHOLESALE_PRICE'),
+      quantity('count', `${word}数量`),
+      quantity('giftCount', '赠送数量'),
+      percent('pointVal', '扣点率(%)', { typed: Boolean(this.goodMsg.hasJoint) }),
+      // together with the price it tells the one that it is taken off
+      percent('discount', '折扣率(%)', { typed: true, kind: 'WHOLESALE_PRICE' }),
+      price(true, 'price', `${word}单价`),
+      amount(true),
+    ]
+  }
+
+  /** The line as it was when the focused figure began to be typed: all others follow from it, key by key. */
+  private held: GoodsLine = { ...this.goodMsg }
+
+  override bindFocus(field: PopupField) {
+    const { focusKey } = this
+    super.bindFocus(field)
+    if (this.focusKey !== focusKey) this.held = { ...this.goodMsg }
+  }
+
+  protected override recompute(changed: LineField) {
+    // a chosen batch leaves the price as it is
+    if (changed !== this.focusKey || changed === 'giftCount' || changed === 'pointVal') return
+    const { held } = this
+    const line = this.goodMsg
+    const typed = line[changed]
+    for (const figure of figures) if (figure !== changed) Object.assign(line, { [figure]: held[figure] })
+    // emptied, or put back: the others are as they were
+    if (!isSet(typed) || typed === held[changed]) return
+    if (changed === 'discount') {
+      if (toNumber(line.referPrice) === 0) return
+      line.price = rounded($calculate.cheng(line.referPrice, $calculate.chu(typed, 100)), 4)
+    }
+    if (changed === 'count') Object.assign(line, this.page.priceForCount(line))
+    if (changed === 'amount') this.spread()
+    else line.amount = rounded($calculate.cheng(line.count, line.price), 2)
+    if (changed !== 'discount' && toNumber(line.referPrice) !== 0) {
+      line.discount = discountOf(line.price, line.referPrice)
+    }
+  }
+
+  /** A typed amount gives the price; or, where only that is known, the quantity. */
+  private spread() {
+    const line = this.goodMsg
+    if (toNumber(line.count) !== 0) line.price = rounded($calculate.chu(line.amount, line.count), this.decimals)
+    else if (toNumber(line.price) > 0) line.count = rounded($calculate.chu(line.amount, line.price), 4)
+  }
+
+  /** Cents are all that an amount has, and nothing costs nothing. */
+  override settle() {
+    const line = this.goodMsg
+    if (line.amount === this.operation.item.amount) return
+    const isNothing = toNumber(line.count) === 0 && toNumber(line.price) === 0
+    line.amount = isNothing ? 0 : rounded(line.amount, 2)
+  }
+}

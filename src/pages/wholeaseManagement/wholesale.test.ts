@@ -1,0 +1,229 @@
+import { describe, expect, test } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import { SelectClientele } from '@/select-model'
+import { answer, enterLine, openEditor, say, useDesk } from '@/testing/desk'
+import { type CustomerPlan, planFrom, planPrices } from './plan-prices'
+import type { WholesaleEdit } from './wholesale-edit'
+
+const desk = useDesk()
+
+const option = (key: string) => ({ key, text: '' })
+const goods: GoodsLine = {
+  ...{ goodsId: '1003', goodsItemId: '1043', no: '100003', name: '饼干', brandId: '401' },
+  ...{ wholesalePrice1: 10.333, wholesalePrice2: 9.99, wholesalePrice4: 8, vipPrice4: 7, stockCost: 2.3, costPrice: 2 },
+  ...{ wholesalePointVal1: 6, wholesalePointVal2: 5, vipPoint4: 3, price: 4 },
+}
+
+describe('the price of a plan', () => {
+  const ladder = JSON.stringify([
+    { start: '1', end: '9', price: 'WHOLESALE_PRICE1', pointType: 'WHOLESALE_PRICE1' },
+    { start: '10', end: '99', price: 'WHOLESALE_PRICE2', pointType: 'WHOLESALE_PRICE2' },
+    { start: '50', end: '60', price: 'WHOLESALE_PRICE4' },
+  ])
+  const brands = JSON.stringify([
+    { id: 401, type: 'MEMBER_PRICE4', pointType: 'MEMBER_PRICE4' },
+    { id: '401', type: 'WHOLESALE_PRICE1' },
+    { id: '402', calcValue: 10, addPriceType: 'ADD' },
+    { id: '403', type: 'COST_PRICE', calcValue: '10', addPriceType: 'RATE', wipeType: 'JIAO_ROUND' },
+  ])
+  const by = (appoint: string, discount: unknown = 100, more: object = {}): CustomerPlan =>
+    planFrom({ customer: { discount } as never, plan: { appoint: option(appoint), ...more } })
+  const raised = (appoint: string, calcValue: number, addPriceType: string, wipeType = '') =>
+    by(appoint, 100, { calcValue, addPriceType, wipeType })
+  const steps = by('MEMBER_PRICE4', 95, { type: option('LADDER'), ladder })
+  const ofBrand = by('WHOLESALE_PRICE4', null, {
+    type: option('BRAND'),
+    ladder: brands,
+    pointType: option('NORMAL_POINT'),
+  })
+
+  test.each<[string, CustomerPlan, GoodsLine, GoodsLine]>([
+    [
+      'with a discount it isn’t rounded',
+      by('WHOLESALE_PRICE1', 95),
+      {},
+      { referPrice: 10.333, price: 9.81635, discount: 95 },
+    ],
+    ['level 4 is one like the others', by('WHOLESALE_PRICE4'), {}, { price: 8 }],
+    ['what the goods lacks costs nothing', by('LATEST_PRICE', 95), {}, { referPrice: 0, price: 0, discount: 95 }],
+    [
+      'without a plan it is the one looked up for the customer',
+      planFrom({}),
+      {},
+      { referPrice: 4, price: 4, discount: 100 },
+    ],
+    [
+      'a plan that is bad text',
+      by('WHOLESALE_PRICE1', 100, { type: option('BRAND'), ladder: '{' }),
+      {},
+      { price: 10.333 },
+    ],
+    ['a rate, in tenths', raised('WHOLESALE_PRICE2', 10, 'RATE', 'JIAO_ROUND'), {}, { price: 11 }],
+    ['an amount, in whole yuan', raised('COST_PRICE', 0.5, 'ADD', 'YUN_ROUND'), {}, { price: 3 }],
+    ['half a cent goes up', raised('COST_PRICE', 0.005, 'ADD', 'FEN_ROUND'), { stockCost: 1 }, { price: 1.01 }],
+    ['never below nothing', raised('WHOLESALE_PRICE2', -120, 'RATE'), {}, { price: 0 }],
+    ['nothing on top, nothing rounded', raised('WHOLESALE_PRICE1', 0, 'ADD', 'YUN_ROUND'), {}, { price: 10.333 }],
+    ['the first row of the brand', ofBrand, {}, { price: 7, pointType: 'MEMBER_PRICE4', pointVal: 3 }],
+    ['a brand whose row names no price', ofBrand, { brandId: '402' }, { price: 8, pointType: 'NORMAL_POINT' }],
+    ['a brand with a rate of its own', ofBrand, { brandId: '403' }, { price: 2.5 }],
+    ['a brand without a row', ofBrand, { brandId: '409' }, { price: 8 }],
+    ['a ladder before the quantity is known', steps, {}, { price: 6.65 }],
+    ['its first step ends with 9', steps, { count: '9' }, { price: 9.82, pointVal: 6 }],
+    ['its second begins with 10', steps, { count: '10' }, { referPrice: 9.99, price: 9.49, pointVal: 5 }],
+    ['of two steps the later one counts', steps, { count: '50' }, { referPrice: 8, price: 7.6 }],
+    ['beyond its end', steps, { count: '100' }, { referPrice: 7, price: 6.65 }],
+  ])('%s', (_, plan, line, gives) => {
+    expect(planPrices(plan, { ...goods, ...line }, line.count)).toMatchObject(gives)
+  })
+})
+
+const header = { merchantId: '111', warehouseId: '1111', customerId: '5001', purchaseId: '3001' }
+async function filled(lines: readonly GoodsLine[] = [], more: object = {}) {
+  const page = await openEditor<WholesaleEdit>('wholeaseManagement/salesOrder')
+  await page.init()
+  await page.apply({ header: { ...header, ...more }, lines })
+  page.hasEntry = false
+  return page
+}
+
+describe('the figures of a line', () => {
+  const four = { ...goods, count: 4, referPrice: 10, discount: 90, price: 9, amount: 36 }
+  const none = { ...four, count: 0, amount: 0 }
+  test.each<{ what: string; line?: GoodsLine; typed: object; gives: GoodsLine }>([
+    {
+      what: 'untouched',
+      line: { ...four, price: 8.99995 },
+      typed: { discount: [], amount: [] },
+      gives: { price: 8.99995, amount: 36 },
+    },
+    {
+      what: 'typed and put back',
+      line: { ...four, amount: 35.99 },
+      typed: { count: ['7', ''] },
+      gives: { count: 4, amount: 35.99 },
+    },
+    { what: 'a quantity', typed: { count: ['1', '12'] }, gives: { count: '12', price: 9, amount: 108 } },
+    {
+      what: 'a gift',
+      line: { ...four, amount: 35.99 },
+      typed: { giftCount: '2' },
+      gives: { giftCount: '2', amount: 35.99 },
+    },
+    { what: 'a discount', typed: { discount: ['3', '33.335'] }, gives: { price: 3.3335, amount: 13.33 } },
+    { what: 'a discount of 0', typed: { discount: '0' }, gives: { discount: '0', price: 0, amount: 0 } },
+    {
+      what: 'a price stays as it was typed',
+      line: { ...four, referPrice: 3 },
+      typed: { price: '1' },
+      gives: { price: '1', discount: 33.33, amount: 4 },
+    },
+    {
+      what: 'an amount gives the price',
+      typed: { amount: ['2', '25'] },
+      gives: { count: 4, price: 6.25, amount: 25, discount: 62.5 },
+    },
+    {
+      what: 'or the quantity',
+      line: none,
+      typed: { amount: ['2', '2.', '2.2', '2.25'] },
+      gives: { count: 0.25, price: 9, amount: 2.25 },
+    },
+    {
+      what: 'but nothing costs nothing',
+      line: { ...none, price: 0 },
+      typed: { amount: '5' },
+      gives: { count: 0, price: 0, amount: 0 },
+    },
+    { what: 'a point rate that isn’t shared', typed: { pointVal: '5' }, gives: { amount: 36 } },
+  ])('$what', async ({ line = four, typed, gives }) => {
+    const page = await filled([line])
+    await enterLine(page, line, typed)
+    expect(page.tableData).toMatchObject([gives])
+  })
+})
+
+describe('a sale', () => {
+  const found = async (page: WholesaleEdit, code: string) => {
+    const scanned = page.scanGoods(code)
+    const { popup } = await answer(ControlGood)
+    await scanned
+    return (popup as LinePopup).goodMsg
+  }
+
+  test('the plan is there before any goods is priced, also where the customer was chosen on another day', async () => {
+    const { id } = await desk.order('document', {
+      voucherType: 'SL_WHOLESALE_SALE',
+      voucher: { ...header, customerId: '5004' },
+    })
+    const page = await openEditor<WholesaleEdit>('wholeaseManagement/salesOrder', { id })
+    await page.init()
+    page.hasEntry = false
+    // the ladder's steps come with the quantity
+    const goods = await found(page, '100003')
+    expect(goods).toMatchObject({ discount: 95, count: 0, referPrice: goods.wholesalePrice1 })
+    expect(Number(goods.price)).toBeCloseTo(Number(goods.referPrice) * 0.95, 6)
+    await enterLine(page, goods, { count: ['1', '12'] })
+    expect(page.tableData.at(-1)).toMatchObject({ referPrice: goods.wholesalePrice4, count: '12' })
+    expect(await desk.requests('fetchCustomerPlan')).toHaveLength(1)
+    expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ customerId: '5004', orgId: '111' })
+  })
+
+  test('without the plan no goods becomes a line', async () => {
+    const page = await filled()
+    await desk.order('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '客户不存在' } })
+    await page.scanGoods('100003')
+    expect([overlay.toast, dialogs.length]).toEqual(['客户不存在', 0])
+    expect(await found(page, '100003')).toMatchObject({ discount: 100 })
+  })
+
+  test('another customer brings his plan and salesman, and leaves the lines', async () => {
+    const page = await filled([goods])
+    const choose = async (id: string) => {
+      const picked = page.selectDkRow(page.headerRows.find(({ label }) => label === '大客户')!)
+      await answer(SelectClientele, { id, no: 'K', name: '客户' })
+      await picked
+    }
+    await choose('5008')
+    expect(page.form).toMatchObject({ customerId: '5008', planName: '', salesmanId: '3301' })
+    await choose('5010')
+    expect(page.form).toMatchObject({ customerId: '5010', planName: '成本加一成', salesmanName: '周建国' })
+    page.form.salesmanName = '另一位'
+    await choose('5010')
+    expect([page.form.salesmanName, page.tableData]).toEqual(['另一位', [goods]])
+  })
+
+  test('gifts alone are something; a task names the approval in words of its own', async () => {
+    const gift = { ...goods, count: 0, giftCount: '2', price: 3, amount: 0 }
+    const page = await filled([{ ...goods, count: 0, giftCount: 0 }, gift])
+    const saved = page.saveOrder('NOAUDIT')
+    expect((await answer(GoodsNoCount, true)).title).toBe('批发')
+    await saved
+    const { body } = (await desk.requests('vouchers/create')).at(-1)!
+    expect(body).toMatchObject({ voucher: { type: 'SALE', state: 'NORMAL' }, details: [{ giftCount: 2 }] })
+    expect([page.state, page.totals[0]?.text]).toEqual(['2', '2.000'])
+    await desk.order('task', { on: 'audit', polls: 0 })
+    await Promise.all([page.saveOrder('AUDIT'), say(true)])
+    await expect.poll(() => page.state).toBe('3')
+    expect([page.mark[0], page.form.state]).toEqual(['已审核', 'AUDIT'])
+  })
+
+  test('goods from a cold store name their batch, and no more than it holds', async () => {
+    const cold = { warehouseId: '1113', hasBatch: true, warehouseBatchOutWay: 'BO' }
+    const line = { ...goods, count: 5, price: 2, amount: 10 }
+    const page = await filled([line], cold)
+    const tried = async (batch: object) => {
+      const { stored } = await enterLine(page, { ...line, ...batch }, { count: '6' })
+      return stored ? '' : overlay.toast
+    }
+    expect(await tried({})).toBe('请选择批次号')
+    expect(await tried({ batchNo: 'P1', batchStockCount: 5 })).toBe('批发数量不能大于批次库存数量')
+    expect(await tried({ batchNo: 'P1', batchStockCount: 6 })).toBe('')
+    await page.saveOrder('NOAUDIT')
+    expect(overlay.toast).toBe('商品[饼干],未选择批次号')
+  })
+})

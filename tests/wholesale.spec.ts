@@ -1,0 +1,44 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+test('a wholesale customer is made, and buys at the prices of his plan', async ({ page }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  const { button, sheet } = document
+  const choose = async (hint: string, title: string, value: string) => {
+    await page.getByRole('button', { name: hint }).last().click()
+    await sheet(title).getByText(value).click()
+  }
+  await button('客户档案').last().click()
+  await button('新建单据').click()
+  await page.getByLabel('客户名称').fill('春风里火锅店')
+  await choose('请选择客户类别', '客户类别', '餐饮客户')
+  await choose('批发价一', '价格方案', '按量阶梯')
+  await page.getByLabel('密码').fill('hidden')
+  await button('保存信息').last().click()
+  await expect(document.text('春风里火锅店')).toBeVisible()
+  await page.goBack()
+
+  await document.create('批发销售')
+  await document.pick('批发机构', /选择/, '人民路店')
+  await document.pick('出货仓库', '选择仓库', '冷藏仓', true)
+  await document.pick('大客户', '选择客户', '春风里火锅店')
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await expect(page.getByText('按量阶梯')).toBeVisible()
+  await button(/下一步/).click()
+  await document.scan('6901100000027')
+  const price = sheet('设定批发数量').getByRole('button', { name: '批发单价' })
+  await expect(price).toContainText('9.1800')
+  await document.type('10')
+  await expect(price).toContainText('8.7000')
+  await document.batch('设定批发数量')
+  await document.enter()
+  await expect(page.getByText('金额：87.00')).toBeVisible()
+  await button('保存').click()
+  await expect(page.getByText('保存成功')).toBeVisible()
+  await button('审核').click()
+  await document.confirm()
+  await expect(button('保存')).toBeHidden()
+  await document.reopen()
+  await expect(document.text('87.00')).toBeVisible()
+})
