@@ -20,7 +20,7 @@ test('a wholesale customer is made, and buys at the prices of his plan', async (
   await page.goBack()
 
   await document.create('批发销售')
-  await document.pick('批发机构', /选择/, '人民路店')
+  await document.pick('批发机构', '选择组织机构', '人民路店')
   await document.pick('出货仓库', '选择仓库', '冷藏仓', true)
   await document.pick('大客户', '选择客户', '春风里火锅店')
   await document.pick('经手人', '选择经手人', '陈文静')

@@ -59,7 +59,9 @@ test('a new customer is checked, made, and found again by what he is', async () 
   Object.assign(list.form.values, { typeId: '501', typeName: '餐饮', settleType: 'MONTH', settleTypeText: '月结' })
   list.form.apply()
   await list.list.reload()
-  expect(list.list.rows.map(row => row.name)).toEqual(['春风里火锅店'])
+  expect(list.list.rows.map(row => row.name)).toContain('春风里火锅店')
+  for (const { typeName, balanceMode } of list.list.rows)
+    expect([typeName, balanceMode]).toEqual(['餐饮客户', { key: 'MONTH', text: '月结' }])
   const buttons = (more: object) => list.buttons({ id: '1', no: '1', ...more }).map(({ text }) => text)
   expect([buttons({ useId: 2 }), buttons({ hasChain: 1 }), buttons({ useId: 1, hasChain: null })]).toEqual([
     ['查看'],
