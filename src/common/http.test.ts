@@ -154,6 +154,8 @@ test.each([
   { reply: { status: 500, success: true }, done: false, refused: true },
   { reply: { status: null, success: true }, done: true, refused: false },
   { reply: { status: 200, success: true }, own: 200, done: true, refused: false },
+  { reply: { status: 200, success: true }, done: false, refused: true },
+  { reply: { status: 2000, success: true }, own: 200, done: true, refused: false },
   { reply: { message: '请求失败' }, done: false, refused: false },
   { reply: undefined, done: false, refused: false },
 ])('$reply counts as done: $done, as refused: $refused', ({ reply, own, done, refused }) => {

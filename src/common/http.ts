@@ -134,17 +134,17 @@ export async function settled<T>(request: Promise<T>): Promise<T | undefined> {
 }
 
 /**
- * Whether the server has done what it was asked for. A few of its desks say so with a status of their own. A field that is
- * `null` is as good as missing.
+ * Whether the server has done what it was asked for. A few of its desks also say so with a status of their own. A field that
+ * is `null` is as good as missing.
  */
 export function isDone(reply: ResponseEnvelope | undefined, status = 2000): boolean {
   if (!reply || reply.success === false) return false
-  return reply.status == null ? reply.success === true : Number(reply.status) === status
+  return reply.status == null ? reply.success === true : [2000, status].includes(Number(reply.status))
 }
 
 /** What a reply brings once the server has done what it was asked for; nothing else is to be read. */
-export const contentOf = <T>(reply: ResponseEnvelope<T> | undefined): T | undefined =>
-  isDone(reply) ? (reply?.content ?? undefined) : undefined
+export const contentOf = <T>(reply: ResponseEnvelope<T> | undefined, status?: number): T | undefined =>
+  isDone(reply, status) ? (reply?.content ?? undefined) : undefined
 
 /** Whether the server itself says that it has not. Anything else that isn't done may have been done all the same. */
 export const isRefused = (reply: ResponseEnvelope | undefined, status?: number): boolean =>

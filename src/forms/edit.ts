@@ -32,6 +32,8 @@ export abstract class Edit extends Behaviour {
   /** A task of the server whose outcome is not known yet. Until it is, nothing is changed or sent again. */
   task: ServerTask | undefined
   protected left = false
+  /** What the server calls a success here besides 2000. */
+  protected readonly doneStatus: number | undefined
   /** The address at which the list opens unsaved work again, where that isn't the screen's path alone. */
   readonly keptAt: string | undefined
 
@@ -56,11 +58,11 @@ export abstract class Edit extends Behaviour {
     this.loading = 'running'
     const reply = await reading('加载中', request)
     if (this.left) return undefined
-    const content = contentOf(reply)
+    const content = contentOf(reply, this.doneStatus)
     if (content && isWhole(content)) return content
-    this.refused = isRefused(reply)
+    this.refused = isRefused(reply, this.doneStatus)
     this.loading = 'failed'
-    if (reply) toastFailure((!isDone(reply) && reply.message) || '加载失败')
+    if (reply) toastFailure((!isDone(reply, this.doneStatus) && reply.message) || '加载失败')
     return undefined
   }
 
@@ -94,7 +96,7 @@ export abstract class Edit extends Behaviour {
     // until the answer has come the server may hold a new one, whatever becomes of the app
     this.unconfirmed = this.selectId === ''
     const reply = await sending(text, request)
-    if (isRefused(reply)) this.unconfirmed = before
+    if (isRefused(reply, this.doneStatus)) this.unconfirmed = before
     return reply
   }
 

@@ -72,6 +72,8 @@ interface RowButton<Page> {
   label: string
   /** It deletes. */
   danger?: boolean
+  /** It also stands beside a field that can't be edited now. */
+  always?: boolean
   shown?: (page: Page) => boolean
   run: (page: Page) => unknown
 }

@@ -20,7 +20,7 @@ export async function requestPage<Row, Content = Page<Row>>(
   pageIn: (content: Content) => Page<Row> | null | undefined = content => content as Page<Row>,
 ): Promise<PageReply<Row>> {
   const reply = await settled($http.get<Content>(path, query))
-  if (!isDone(reply) && !isDone(reply, 200)) return { failure: reply?.message || '请求失败' }
+  if (!isDone(reply, 200)) return { failure: reply?.message || '请求失败' }
   const found = reply?.content == null ? undefined : pageIn(reply.content)
   const page = Array.isArray(found) ? { content: found } : found
   const rows = Array.isArray(page?.content) ? page.content : []

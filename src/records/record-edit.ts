@@ -145,7 +145,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   protected async confirmSave(): Promise<void> {
     if (!(await this.mayGoAgain())) return
     const reply = await this.sent('加载中...', () => this.send(this.body()))
-    const done = isDone(reply)
+    const done = isDone(reply, this.doneStatus)
     if (done) this.unconfirmed = false
     if (!reply || this.left) return
     if (done) await this.accepted(reply)

@@ -200,7 +200,7 @@ export class DocumentListMixin extends Behaviour {
     const { options, voucherType, optionUrl = 'voucher/vouchers/optionData' } = this.kind
     if (!options) return
     const reply = await settled($http.get<object>(optionUrl, { voucherType }))
-    const offered = reply?.content && (isDone(reply) || isDone(reply, 200)) && this.optionsIn(reply.content)
+    const offered = reply?.content && isDone(reply, 200) && this.optionsIn(reply.content)
     if (offered)
       for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(offered[name] ?? []))
   }

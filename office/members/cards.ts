@@ -1,0 +1,428 @@
+/** Member cards: what lies on them, what is done with them at the counter, and how new ones are opened. */
+
+import type { Enumerated } from '../company/catalogue.ts'
+import { organisations } from '../company/master.ts'
+import type { User } from '../company/users.ts'
+import { answering, type Handler, type Part, type Routes } from '../desk/desk.ts'
+import { Refusal, type Row, Told } from '../protocol/http.ts'
+import { kept } from '../protocol/kept.ts'
+import { Records } from '../protocol/records.ts'
+import { inDays, paged } from '../protocol/search.ts'
+import { addDays, dayText, timeText } from '../protocol/time.ts'
+
+interface Card extends Row {
+  id: string
+  memberId: string
+  sn: string
+  cardTypeId: string
+  state: Enumerated
+  memberName: string
+  phone: string
+  areaId: string
+  /** What was paid in, and what was given on top. */
+  amount: number
+  giftAmount: number
+  point: number
+  deposit: number
+  password: string
+  source: string
+  createAt: string
+  endTime: string
+}
+
+interface CardType {
+  id: string
+  name: string
+  /** What opening such a card brings and costs. */
+  rule: Row
+}
+
+const types: readonly CardType[] = [
+  { id: '701', name: '金卡', rule: { minAmount: 100, maxAmount: 5000, period: 'THREEYEARS' } },
+  { id: '702', name: '银卡', rule: { period: 'LONGTERM' } },
+  { id: '703', name: '年费卡', rule: { hasPayPlan: true, amount: 99, periodWay: 'YEAR', periodNum: 1 } },
+  { id: '704', name: '终身卡', rule: { minAmount: 50, hasPayPlan: true, amount: 365, periodWay: 'LONG_TERM' } },
+  { id: '705', name: '体验卡', rule: { maxAmount: 200, period: 'DEFINED', periodVal: 6 } },
+]
+
+/** Each state with the value by which the list is searched for it. */
+const states = {
+  UNBIND: { value: '1', text: '未绑定' },
+  NORMAL: { value: '2', text: '正常' },
+  REPORTLOSS: { value: '3', text: '已挂失' },
+  RETURNED: { value: '', text: '已退卡' },
+  EXPIRED: { value: '5', text: '已过期' },
+}
+type State = keyof typeof states
+const inState = (key: State): Enumerated => ({ key, text: states[key].text })
+const isIn = ({ state }: Card, key: State) => state.key === key
+
+const payTypes = [
+  { no: '101', name: '现金' },
+  { no: '102', name: '微信支付' },
+  { no: '103', name: '支付宝' },
+]
+
+const typeOf = (id: unknown): CardType => {
+  const type = types.find(one => one.id === String(id))
+  if (!type) throw new Refusal('请选择会员卡类型')
+  return type
+}
+
+// ---- what is there ----
+
+/** Three cards hang on one phone; one card belongs to another area, one is lost, one returned, one out of date. */
+const people: readonly [name: string, phone: string, type: number, more?: Row][] = [
+  ['王丽华', '13800000001', 0, { amount: 120, giftAmount: 20, gender: 'WOMAN', birthday: '1952-03-08' }],
+  ['赵敏', '13800000002', 0, { amount: 50, gender: 'WOMAN', birthday: '1988-11-02' }],
+  ['赵敏', '13800000002', 1, { amount: 8.8, memberId: '9002' }],
+  ['赵敏', '13800000002', 2, { amount: 300, memberId: '9002' }],
+  ['孙志强', '13800000005', 0, { areaId: '2', amount: 60, gender: 'MAN' }],
+  ['钱伟', '13800000006', 1, { state: inState('REPORTLOSS'), amount: 75 }],
+  ['李娜', '13800000007', 1, { state: inState('RETURNED'), amount: 0, point: 0 }],
+  ['周强', '13800000008', 3, { state: inState('EXPIRED'), endTime: '2024-12-31' }],
+  ['', '', 4, { state: inState('UNBIND'), amount: 0, giftAmount: 0, point: 0 }],
+]
+
+function exampleCards(now: Date): Card[] {
+  const surnames = '陈杨黄吴徐胡朱高林何'
+  const others = Array.from({ length: 36 }, (_, i): (typeof people)[number] => [
+    `${surnames[i % 10]}${'静磊婷'[i % 3]}`,
+    `1390000${String(1000 + i)}`,
+    i % types.length,
+    { source: ['CHAIN', 'BRANCH', 'POS', 'WX_MEMBER'][i % 4] },
+  ])
+  return [...people, ...others].map(([memberName, phone, type, more], i) => ({
+    ...{ id: String(8001 + i), memberId: String(9001 + i), sn: String(8_800_000_001 + i), cardTypeId: types[type]!.id },
+    ...{ state: inState('NORMAL'), memberName, phone, areaId: '1', amount: 100 + i, giftAmount: 0, point: 30 + i },
+    ...{ deposit: 10, password: '123456', source: 'POS', birthday: '', gender: '' },
+    // the first ones were opened long ago
+    createAt: timeText(addDays(now, i < 5 ? -300 : 0)),
+    ...{ startTime: dayText(addDays(now, -300)), endTime: dayText(addDays(now, 800)) },
+    ...more,
+  }))
+}
+
+const cards = kept(now => new Records<Card>('会员卡', exampleCards(now)))
+
+/** Cards that lie ready to be handed out. */
+const unissued = kept(
+  () =>
+    new Records<Row & { id: string }>(
+      '会员卡',
+      Array.from({ length: 70 }, (_, i) => {
+        const type = types[i < 40 ? 0 : 1]!
+        const sn = String(6_600_000_001 + i)
+        return { id: String(8501 + i), sn, cardTypeId: type.id, cardTypeName: type.name, deposit: i < 40 ? 20 : 0 }
+      }),
+    ),
+)
+
+interface Event extends Row {
+  vipNo: string
+  at: string
+}
+
+const event = (card: Card, at: Date, type: string, remark: string, content: unknown): Event => ({
+  ...{ type, remark, vipNo: card.sn, at: timeText(at), merchantName: organisations[0]!.name, operatorName: '林晓燕' },
+  ...{ vipType: typeOf(card.cardTypeId).name, cardName: card.memberName, vipPhone: card.phone },
+  content: typeof content === 'string' ? content : JSON.stringify(content),
+})
+
+/** A card's past: 25 purchases, one of each other kind, and one whose figures can't be read. */
+const events = kept(now => {
+  const [card, other] = cards().all as [Card, Card]
+  const balance = { balanceAmount: 140, balancePoints: 30, periodOfValidity: card.endTime }
+  const past: [type: string, remark: string, content: unknown][] = [
+    ['transferAccount', '转账', { cardNoA: card.sn, vipNameA: card.memberName, cardNoB: other.sn, balanceAmount: 5 }],
+    ['reportLoss', '挂失', balance],
+    ['cancelLossReporting', '解挂', balance],
+    ['pointsChange', '积分变动', { pointsBeforeChange: 10, pointsAfterChange: 30, changeMemo: '活动补发' }],
+    ['upgrade', '等级变动', '{"level":'],
+    ...Array.from({ length: 25 }, (_, i): [string, string, unknown] => [
+      ...(['consumption', '消费'] as const),
+      { consumptionAmount: 10 + i, consumptionBillNo: `XS${1000 + i}` },
+    ]),
+  ]
+  return past.map(([type, remark, content], i) => event(card, addDays(now, -i), type, remark, content))
+})
+
+// ---- what goes out ----
+
+/** Cents, and no remains of binary fractions. */
+const cents = (value: number) => Math.round(value * 100) / 100
+
+function shown({ password: _, ...card }: Card): Row {
+  const { id, name, rule } = typeOf(card.cardTypeId)
+  const plan = rule.hasPayPlan
+    ? { payId: `p${id}`, payAmount: rule.amount, periodWay: rule.periodWay, periodNum: rule.periodNum ?? null }
+    : {}
+  const remainingAmount = cents(card.amount + card.giftAmount)
+  return { ...card, ...plan, cardTypeName: name, name: card.memberName, remainingAmount }
+}
+
+/** The points that a member has at one store: a third at ours, none elsewhere. */
+const pointsAt = (card: Card, merchantId: unknown) =>
+  merchantId === organisations[0]!.id ? Math.floor(card.point / 3) : merchantId ? 0 : card.point
+
+// ---- what is done with a card ----
+
+const PREFIX = 'mobile:members:memberCard:'
+const needs = (user: User, code: string) => {
+  if (!user.permissions.includes(PREFIX + code)) throw new Refusal('您没有此操作的权限')
+}
+
+/** Changes a card that is in use. */
+function change(params: Row, with_: (card: Card) => Partial<Card>): Card {
+  const card = cards().find(params.cardId)
+  if (isIn(card, 'RETURNED')) throw new Refusal('会员卡已退卡')
+  const changed = { ...card, ...with_(card) }
+  if (changed.amount < 0 || changed.giftAmount < 0) throw new Refusal('会员卡余额不足')
+  if (changed.point < 0) throw new Refusal('会员卡积分不足')
+  return cards().put(changed)
+}
+
+function checkPassword(card: Card, given: unknown): void {
+  if (card.password !== String(given ?? '')) throw new Refusal('会员卡密码错误')
+}
+function checkUsable(card: Card): void {
+  if (isIn(card, 'REPORTLOSS')) throw new Refusal('会员卡已挂失')
+}
+
+const record = (card: Card, now: Date, type: string, remark: string, content: Row) =>
+  events().unshift(event(card, now, type, remark, content))
+
+/** Each with the permission that it takes. */
+const operations: Record<string, readonly [code: string, run: Handler]> = {
+  recharge: [
+    'recharge',
+    ({ call: { params }, desk }) => {
+      const [amount, gift, point] = [params.amount, params.giftAmount, params.giftPoint].map(one => Number(one ?? 0))
+      if (!amount || !payTypes.some(({ no }) => no === params.payNo)) throw new Refusal('参数错误')
+      if ((gift && gift > 0 !== amount > 0) || (point && amount < 0)) throw new Refusal('赠送与充值不符')
+      const card = change(params, before => {
+        checkUsable(before)
+        return {
+          amount: cents(before.amount + amount),
+          giftAmount: cents(before.giftAmount + gift!),
+          point: before.point + point!,
+        }
+      })
+      const payType = payTypes.find(({ no }) => no === params.payNo)!.name
+      const after = { payType, afterAmount: cents(card.amount + card.giftAmount) }
+      if (amount > 0)
+        record(card, desk.now(), 'recharge', '充值', { ...after, rechargeAmount: amount, giftAmount: gift })
+      else
+        record(card, desk.now(), 'returnRecharge', '冲减', {
+          ...after,
+          returnAmount: -amount,
+          returnGiftAmount: -gift!,
+        })
+      return new Told('充值成功')
+    },
+  ],
+  turnCash: [
+    'transfer',
+    ({ call: { params }, desk }) => {
+      const amount = Number(params.amount ?? 0)
+      const target = cards().all.find(({ sn }) => sn === params.targetNo)
+      if (!target) throw new Refusal('转入会员卡不存在')
+      if (target.id === params.cardId) throw new Refusal('不能转入同一张会员卡')
+      if (!(amount > 0)) throw new Refusal('转账金额必须大于0')
+      const card = change(params, before => {
+        checkUsable(before)
+        checkPassword(before, params.password)
+        if (target.areaId !== before.areaId) throw new Refusal('转入会员卡非本区域会员卡，禁止转账')
+        return { amount: cents(before.amount - amount) }
+      })
+      change({ cardId: target.id }, before => ({ amount: cents(before.amount + amount) }))
+      record(card, desk.now(), 'transferAccount', '转账', {
+        ...{ cardNoA: card.sn, vipNameA: card.memberName, cardNoB: target.sn, vipNameB: target.memberName },
+        balanceAmount: amount,
+      })
+      return new Told('转账成功')
+    },
+  ],
+  /** Points, or with `buyNum` the renewal of a paid plan. */
+  reducePoint: [
+    '',
+    ({ call: { params }, desk, user }) => {
+      const { buyNum, type, point } = params
+      needs(user, buyNum ? 'payAmount' : 'integral')
+      if (buyNum) {
+        change(params, before => {
+          const { rule } = typeOf(before.cardTypeId)
+          if (!rule.hasPayPlan) throw new Refusal('会员卡无需付费')
+          return { endTime: dayText(addDays(new Date(before.endTime), 365 * Number(buyNum))) }
+        })
+        return new Told('付费成功')
+      }
+      const points = Number(point ?? 0)
+      if (!points || (String(type ?? '0') === '1') !== points < 0) throw new Refusal('积分参数错误')
+      const card = change(params, before => ({ point: before.point + points }))
+      record(card, desk.now(), 'pointsChange', '积分变动', {
+        ...{ pointsBeforeChange: card.point - points, pointsAfterChange: card.point, changeMemo: params.remark },
+      })
+      return new Told('操作成功')
+    },
+  ],
+  reportLoss: ['loss', ({ call: { params } }) => setLost(params, true)],
+  solveReportLoss: ['loss', ({ call: { params } }) => setLost(params, false)],
+  updatePass: [
+    'updatePws',
+    ({ call: { params } }) => {
+      if (!params.password) throw new Refusal('请输入新密码')
+      change(params, before => {
+        checkPassword(before, params.oldPwd)
+        return { password: String(params.password) }
+      })
+      return new Told('密码修改成功')
+    },
+  ],
+  updateMember: [
+    'updateInfo',
+    ({ call: { params } }) => {
+      const { memberId, name, phone, birthday, gender } = params
+      const own = cards().all.filter(card => card.memberId === memberId)
+      if (own.length === 0) throw new Refusal('会员不存在')
+      const given = { memberName: String(name ?? ''), phone: String(phone ?? ''), birthday, gender }
+      for (const card of own) cards().put({ ...card, ...given })
+      return new Told('资料修改成功')
+    },
+  ],
+  checkout: [
+    'backCard',
+    ({ call: { params } }) => {
+      change(params, before => {
+        checkPassword(before, params.password)
+        const over = Number(params.amount ?? 0) > before.amount || Number(params.deposit ?? 0) > before.deposit
+        if (over) throw new Refusal('退还金额不能大于卡内余额')
+        return { amount: 0, giftAmount: 0, point: 0, deposit: 0, state: inState('RETURNED') }
+      })
+      return new Told('退卡成功')
+    },
+  ],
+}
+
+function setLost(params: Row, lost: boolean): Told {
+  change(params, before => {
+    checkPassword(before, params.password)
+    if (isIn(before, 'REPORTLOSS') === lost) throw new Refusal(lost ? '会员卡已挂失' : '会员卡未挂失')
+    return { state: inState(lost ? 'REPORTLOSS' : 'NORMAL') }
+  })
+  return new Told(lost ? '挂失成功' : '解挂成功')
+}
+
+const operationRoutes: Routes = Object.fromEntries(
+  Object.entries(operations).map(([path, [code, run]]): [string, Handler] => [
+    `POST member/member/${path}`,
+    context => {
+      if (code) needs(context.user, code)
+      return run(context)
+    },
+  ]),
+)
+
+// ---- opening a card ----
+
+const isTaken = (sn: unknown) => cards().all.some(card => card.sn === sn)
+
+function openCard({ call: { params }, desk, user }: Parameters<Handler>[0]): Told {
+  needs(user, 'add')
+  const { phone, name, birthday, gender, cardId, cardTypeId, sn, merchantId, password, repass } = params
+  const { rule } = typeOf(cardTypeId)
+  const amount = Number(params.amount ?? 0)
+  if (!/^\d{11}$/.test(String(phone)) || !sn || !merchantId || !params.payNo) throw new Refusal('参数错误')
+  if (isTaken(sn)) throw new Refusal('此卡号已被使用')
+  if ((password ?? '') !== (repass ?? '')) throw new Refusal('两次密码不一致')
+  if (amount < Number(rule.minAmount ?? 0) || amount > Number(rule.maxAmount || Infinity))
+    throw new Refusal('充值金额不符合规则')
+  if (cardId) unissued().delete(cardId)
+  const now = desk.now()
+  const card = cards().add({
+    ...{ memberId: `m${phone}`, sn, cardTypeId, state: inState('NORMAL'), memberName: name ?? '', phone, areaId: '1' },
+    ...{ amount, giftAmount: Number(params.giftAmount ?? 0), point: Number(params.giftPoint ?? 0) },
+    ...{ deposit: Number(params.deposit ?? 0), password: password ?? '', source: 'XCX', birthday, gender },
+    ...{ createAt: timeText(now), startTime: dayText(now), endTime: dayText(addDays(now, 365)) },
+  })
+  record(card, now, 'openCard', '开卡', { name, phone, depositAmount: card.deposit })
+  return new Told('开卡成功')
+}
+
+const routes: Routes = {
+  /** Cards opened within the days asked for. */
+  'GET members/memberCard/queryMemberCards': ({ call: { params } }) => {
+    const { keyword = '', typeId, source, state = '0', validateTime } = params
+    const found = cards().all.filter(
+      card =>
+        inDays(card.createAt, params) &&
+        [card.sn, card.memberName, card.phone].some(text => text.includes(String(keyword))) &&
+        (!typeId || card.cardTypeId === typeId) &&
+        (!source || card.source === source) &&
+        (state === '0' || states[card.state.key as State].value === state) &&
+        (!validateTime || card.endTime >= String(validateTime)),
+    )
+    const rows = found.map(card => {
+      const { id, sn, cardTypeName, amount, giftAmount, point, memberName, phone, startTime, endTime } = shown(card)
+      return { id, sn, cardTypeName, amount, giftAmount, point, memberName, memberPhone: phone, startTime, endTime }
+    })
+    const bindCount = found.filter(card => !isIn(card, 'UNBIND')).length
+    return { sumData: { cardCount: found.length, bindCount }, page: paged(rows, params) }
+  },
+  'GET member/member/fetchCardById': ({ call: { params } }) => shown(cards().find(params.cardId)),
+  'GET member/member/queryCardType': () => types.map(({ id, name }) => ({ id, name })),
+  'GET member/member/queryPayList': () => payTypes,
+  'GET member/member/merchantRechargeInit': ({ call: { params } }) => ({
+    curPoint: pointsAt(cards().find(params.cardId), params.merchantId),
+  }),
+  'GET member/member/queryVipDetails': ({ call: { params } }) => {
+    const found = events().filter(one => one.vipNo === params.vipNo && inDays(one.at, params))
+    const { content } = paged(found, params)
+    return { totalPage: Math.ceil(found.length / Number(params.pageSize)), content }
+  },
+  'GET member/member/queryNoUseCard': ({ call: { params } }) =>
+    paged(
+      unissued().all.filter(
+        card =>
+          (!params.typeId || card.cardTypeId === params.typeId) &&
+          String(card.sn).includes(String(params.keyword ?? '')),
+      ),
+      params,
+    ),
+  'GET member/member/fetchByPhone': ({ call: { params } }) => {
+    const own = cards().all.filter(({ phone }) => phone === params.phone)
+    const [first] = own
+    if (!first) return { member: null, memberCard: [] }
+    const gender = first.gender ? { key: first.gender, text: first.gender === 'MAN' ? '男' : '女' } : null
+    const { memberName: name, birthday } = first
+    return { member: { name, gender, birthday, cardNo: `33010${first.id}` }, memberCard: own.map(shown) }
+  },
+  /** A tenth of the amount on top, and a point for each yuan. */
+  'GET member/member/getRechargeRule': ({ call: { params } }) => {
+    const amount = Number(params.amount ?? 0)
+    const { rule } = typeOf(params.cardTypeId)
+    return { giftMoney: cents(amount / 10), giftPoint: Math.floor(amount), minAmount: 0, maxAmount: 0, ...rule }
+  },
+  ...answering(200, {
+    ...operationRoutes,
+    'GET member/member/findMemberByCardNo': ({ call: { params } }) =>
+      cards()
+        .all.filter(({ sn, phone }) => params.cardNo && [sn, phone].includes(String(params.cardNo)))
+        .map(shown),
+    /**
+     * A test may order other ways to number cards, or that they come from stock:
+     * {voucherType: "memberCards", settings: {isFrontCreateCard: "false", memberGenNo: "PHONE"}}.
+     */
+    'GET member/member/initOpenCard': ({ desk }) => ({
+      ...{ isFrontCreateCard: 'true', memberGenNo: 'RANDOM' },
+      ...desk.documents.settings.get('memberCards'),
+    }),
+    'GET member/member/fetchCardBySn': ({ call: { params } }) =>
+      cards()
+        .all.filter(({ sn }) => sn === params.no)
+        .map(shown)[0] ?? null,
+    'POST member/member/openCard': openCard,
+  }),
+}
+
+export const memberCards: Part = { routes }

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { makeList } from '@/documents/list/document-list'
+import { storage } from '@/platform/storage'
+import { SelectCustomer } from '@/select-model'
+import { answer, openScreen, useDesk } from '@/testing/desk'
+import MemberCardList from '.'
+
+const office = useDesk()
+
+test("the day's cards, searched by type and state, with what they come to", async () => {
+  const page = makeList(MemberCardList, openScreen('/pages/pagesMemberCard/memberCard/index')) as MemberCardList
+  const texts = () => page.totals.map(({ text }) => text)
+  await expect.poll(() => page.list.rows.length).toBe(20)
+  expect(texts()).toEqual(['40', '39'])
+  expect(page.balance({ id: '', no: '', amount: 80.1, giftAmount: 20.2 })).toBe(100.3)
+
+  const [, , type, , state] = page.form.fields
+  const choose = async (field: typeof type, text: string) => {
+    const picking = page.form.pick(field!)
+    const options = (await answer(SelectCustomer)).valueList as { text: string }[]
+    await picking
+    const again = page.form.pick(field!)
+    await answer(
+      SelectCustomer,
+      options.find(option => option.text === text),
+    )
+    await again
+  }
+  await choose(type, '银卡')
+  await choose(state, '全部卡状态')
+  expect((await office.requests('queryMemberCards')).length).toBe(1)
+  page.form.start()
+  await page.search()
+  const { startTime, endTime, ...query } = (await office.requests('queryMemberCards'))[1]!.query
+  expect(query).toEqual({
+    ...{ pageNum: '1', pageSize: '20', typeId: '702', typeName: '银卡', state: '0', stateText: '全部卡状态' },
+  })
+  expect([startTime.slice(10), endTime]).toEqual([' 00:00:00', `${startTime.slice(0, 10)} 23:59:59`])
+  expect(page.list.rows.every(({ cardTypeName }) => cardTypeName === '银卡')).toBe(true)
+
+  storage.setJson('permissions', [])
+  expect([page.mayCreate, page.hasPermission('detail')]).toEqual([false, false])
+})

@@ -1,0 +1,105 @@
+import { shallowReactive } from 'vue'
+import { $calculate } from '@/common/calculate'
+import type { DateValue } from '@/common/date-helper'
+import { toNumber } from '@/common/number-format'
+import { presetRange, TODAY } from '@/common/time-preset'
+import type { DocumentRow } from '@/common/voucher'
+import SelectDate from '@/components/SelectDate.vue'
+import { DocumentListMixin, type ListKind } from '@/documents/list/document-list'
+import { requestPage } from '@/lists/paged-list'
+import type { SearchField } from '@/lists/search-form'
+import { open } from '@/platform/dialogs'
+import { type NamedRow, type Option, SelectCustomer } from '@/select-model'
+import { CARD_PERMISSIONS } from '../member-card'
+import MemberRow from './MemberRow.vue'
+
+const sources: readonly Option[] = [
+  { key: 'CHAIN', text: '总部后台' },
+  { key: 'CHAIN_DR', text: '总部导入' },
+  { key: 'BRANCH', text: '门店后台' },
+  { key: 'BRANCH_DR', text: '门店导入' },
+  { key: 'POS', text: '收银前台' },
+  { key: 'WX_MEMBER', text: '微信会员' },
+  { key: 'WX_SHOP', text: '微信商城' },
+  { key: 'XCX', text: 'Tolvane助手' },
+  { key: 'XJL', text: '其他助手' },
+]
+const states: readonly Option[] = [
+  { key: '0', text: '全部卡状态' },
+  { key: '1', text: '未绑定' },
+  { key: '2', text: '正常' },
+  { key: '3', text: '已挂失' },
+  { key: '5', text: '已过期' },
+]
+const types: Option[] = shallowReactive([])
+
+const choice = (title: string, placeholder: string, id: string, key: string, valueList: readonly Option[]) =>
+  ({
+    ...{ id, key, placeholder, icon: 'iconleibie', hasClear: true },
+    async pick(values) {
+      const option = await open(SelectCustomer, { title, valueList, chosen: values[key] })
+      return option && [option.key, option.text]
+    },
+  }) satisfies SearchField
+
+const kind: ListKind = {
+  title: '会员卡',
+  heading: '会员卡信息列表',
+  priceKind: null,
+  permissions: CARD_PERMISSIONS,
+  creates: 'add',
+  create: '添加会员',
+  preset: null,
+  fields: [
+    { key: 'keyword', placeholder: '请输入会员卡信息', icon: 'iconshouquan' },
+    {
+      ...{ key: 'validateTime', placeholder: '请选择卡有效期', icon: 'iconriqi', hasClear: true },
+      async pick({ validateTime: value }) {
+        const day = await open(SelectDate, { title: '选择卡有效期', value: value as DateValue, from: '1930-01-01' })
+        return day ? [undefined, day] : undefined
+      },
+    },
+    choice('会员卡类型', '选择会员卡类型', 'typeId', 'typeName', types),
+    choice('开卡来源', '选择开卡来源', 'source', 'sourceName', sources),
+    choice('会员状态', '选择会员状态', 'state', 'stateText', states),
+  ],
+  states: [],
+  options: { types },
+  optionUrl: 'member/member/queryCardType',
+  rows: [],
+  card: MemberRow,
+  counter: null,
+  totals: [
+    { label: '总卡数', key: 'cardCount', show: value => String(toNumber(value)) },
+    { label: '绑定卡数', key: 'bindCount', show: value => String(toNumber(value)) },
+  ],
+  fetchPage: (pageNum, pageSize, { timeType: _, ...query }) =>
+    requestPage<DocumentRow, { sumData?: Record<string, unknown>; page?: { content?: DocumentRow[] } }>(
+      'members/memberCard/queryMemberCards',
+      { pageNum, pageSize, ...query },
+      ({ sumData, page }) => ({ ...page, addition: { sum: sumData } }),
+    ),
+}
+
+/** The member cards of the day on which the list was opened. */
+export default class MemberCardList extends DocumentListMixin {
+  static readonly kind = kind
+  private readonly day = presetRange(TODAY)
+
+  protected override get filters() {
+    return { startTime: `${this.day.start} 00:00:00`, endTime: `${this.day.end} 23:59:59` }
+  }
+
+  protected override optionsIn(content: object) {
+    return { types: (content as NamedRow[]).map(({ id, name }) => ({ key: id, text: name })) }
+  }
+
+  /** What was paid in, and what was given on top. */
+  balance({ amount, giftAmount }: DocumentRow): number {
+    return $calculate.jia(amount, giftAmount)
+  }
+
+  openCard({ id }: DocumentRow): void {
+    if (this.hasPermission('detail')) this.openBeside('/pages/pagesMemberCard/memberCardIndex/index', id)
+  }
+}

@@ -1,0 +1,165 @@
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { userInfo } from '@/common/session'
+import type { FormRow } from '@/forms/form-row'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { SelectCustomer } from '@/select-model'
+import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { OpenCard } from './open-card'
+import { boundNote, boundRefusal, type RechargeRule, validity } from './recharge-rule'
+import SelectCard from './SelectCard.vue'
+
+describe('the rule of a card', () => {
+  afterEach(() => vi.useRealTimers())
+
+  test.each<[RechargeRule, string]>([
+    [{ hasPayPlan: true, periodWay: 'MONTH', periodNum: 1 }, '2027-02-28'],
+    [{ hasPayPlan: true, periodWay: { key: 'YEAR', text: '年' }, periodNum: '2' }, '2029-01-31'],
+    [{ hasPayPlan: true, periodWay: 'LONG_TERM' }, '2127-01-31'],
+    [{ hasPayPlan: true, periodWay: 'LONGTERM', periodNum: 50 }, '2077-01-31'],
+    [{ hasPayPlan: true, periodWay: 'WEEK', periodNum: 1, period: 'ONEYEAR' }, ''],
+    [{ period: 'LONGTERM' }, '2127-01-31'],
+    [{ period: 'FIVEYEARS', periodWay: 'MONTH' }, '2032-01-31'],
+    [{ period: 'DEFINED', periodVal: 6 }, '2027-07-31'],
+    [{}, ''],
+  ])('%o ends on %s', (rule, end) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 0, 31, 9) })
+    expect(validity(rule)).toEqual({ startTime: end && '2027-01-31', endTime: end })
+  })
+
+  test.each([
+    [100, 500, 100, undefined, '注：本卡充值金额区间为：[ 100.00  -  500.00 ]'],
+    [100, 0, 99.99, '充值金额必须大于最低充值金额', '注：本卡最低充值金额为：[ 100.00 ]'],
+    [0, 500, 500.01, '充值金额不能大于最高充值金额', '注：本卡最高充值金额为：[ 500.00 ]'],
+    [0, 0, 1e6, undefined, undefined],
+  ])('from %d to %d: %d is %s', (minAmount, maxAmount, amount, refusal, note) => {
+    const bounds = { minAmount, maxAmount }
+    expect(boundRefusal(amount, bounds)).toBe(refusal)
+    expect(boundNote(bounds)[0]?.replace(/\u00a0/g, ' ')).toBe(note)
+  })
+})
+
+describe('opening a card', () => {
+  const office = useDesk()
+  const FREE = '13700000001'
+
+  async function begin(settings: object = {}): Promise<OpenCard> {
+    await office.order('settings', { voucherType: 'memberCards', settings })
+    const page = new OpenCard(openScreen('/pages/pagesMemberCard/memberCard/add'))
+    await page.getData()
+    return page
+  }
+  const row = (page: OpenCard, label: string) =>
+    page.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows)).find(one => one.label === label)!
+  /** Types into a row and goes on. */
+  async function type(page: OpenCard, label: string, text: string) {
+    const field = row(page, label) as FormRow<OpenCard>
+    page.enter(field, text)
+    field.left?.(page)
+    await expect.poll(() => overlay.masks.length).toBe(0)
+  }
+  const pick = (page: OpenCard, label: string) => page.selectDkRow(row(page, label) as FormRow<OpenCard>)
+  async function pickType(page: OpenCard, name: string) {
+    const picking = pick(page, '卡类型')
+    await answer(SelectCustomer, { name })
+    await picking
+  }
+  const opened = async () => (await office.requests('openCard')).map(({ body }) => body)
+
+  test('a number is drawn until one is free, and what the rule asks only at the save counts', async () => {
+    const page = await begin()
+    await type(page, '手机号', FREE)
+    await pickType(page, '金卡')
+    expect([overlay.toast, await office.requests('getRechargeRule')]).toEqual(['请选择会员卡', []])
+    await office.order('on', { path: 'fetchCardBySn', reply: { content: { id: '1' } }, merge: true, times: 2 })
+    await pick(page, '卡号')
+    const numbers = (await office.requests('fetchCardBySn')).map(({ query }) => query.no)
+    expect(numbers).toHaveLength(3)
+    expect(page.form.sn).toBe(numbers[2])
+    expect(page.form.sn).toMatch(/^20\d{10}$/)
+
+    await page.saveGoods()
+    expect([overlay.toast, await opened()]).toEqual(['充值金额必须大于最低充值金额', []])
+    await type(page, '充值金额', '100.5')
+    await page.saveGoods()
+    const { sn } = page.form
+    expect(await opened()).toEqual([
+      {
+        ...{ phone: FREE, gender: 'MAN', cardTypeId: '701', typeId: '701', amount: 100.5, no: sn, sn },
+        ...{ giftAmount: 10.05, giftPoint: 100, payNo: '101', payName: '现金', merchantId: userInfo().merchantId },
+      },
+    ])
+  })
+
+  test('a server that calls every number taken is not asked for ever', async () => {
+    const page = await begin()
+    await office.order('on', { path: 'fetchCardBySn', reply: { content: { id: '1' } }, merge: true, times: 99 })
+    await pick(page, '卡号')
+    expect([page.form.sn, overlay.toast]).toEqual(['', '卡号生成失败，请重试'])
+  })
+
+  test('a phone as the number: its own, free, and gone with another phone', async () => {
+    const page = await begin({ memberGenNo: 'PHONE' })
+    await pick(page, '卡号')
+    expect([overlay.toast, await office.requests('fetchCardBySn')]).toEqual(['请输入正确手机号', []])
+    await type(page, '手机号', FREE)
+    await pick(page, '卡号')
+    expect(page.form.sn).toBe(FREE)
+    await type(page, '手机号', '13700000002')
+    expect(page.form.sn).toBe('')
+  })
+
+  test('a typed number that is taken goes', async () => {
+    const page = await begin({ memberGenNo: 'MANUAL' })
+    await type(page, '卡号', '8800000001')
+    expect([page.form.sn, overlay.toast]).toEqual(['', '此卡号已被使用，请输入其他卡号'])
+    await type(page, '卡号', '77')
+    expect(page.form.sn).toBe('77')
+  })
+
+  test('a known phone fills the form in, and the next one empties it again', async () => {
+    const page = await begin()
+    await type(page, '手机号', '13800000001')
+    expect(page.form).toMatchObject({ name: '王丽华', gender: '女', birthday: '1952-03-08', idCard: '330108001' })
+    page.enter(row(page, '姓名') as FormRow<OpenCard>, '王丽')
+    await type(page, '手机号', FREE)
+    expect(page.form).toMatchObject({ name: '王丽', gender: '男', birthday: '', idCard: '' })
+
+    storage.setJson('info', { ...userInfo(), xjlEnable: true })
+    await type(page, '手机号', '13800000006')
+    expect(page.form).toMatchObject({ phone: '', name: '王丽', idCard: '' })
+    expect(overlay.toast).toBe('此会员已存在会员卡')
+  })
+
+  test('a card from stock brings its type and deposit; after a lost answer the next tap asks', async () => {
+    const page = await begin({ isFrontCreateCard: 'false' })
+    expect(row(page, '卡类型')).toBeUndefined()
+    await type(page, '手机号', FREE)
+    const picking = pick(page, '卡号')
+    const card = { id: '8501', sn: '6600000001', cardTypeId: '701', cardTypeName: '金卡', deposit: 20 }
+    await answer(SelectCard, card)
+    await picking
+    expect(page.form).toMatchObject({ sn: card.sn, amount: 100, minAmount: 100, maxAmount: 5000 })
+    expect(page.total).toBe(120)
+
+    await office.order('on', { path: 'openCard', drop: true })
+    await page.saveGoods()
+    const again = page.saveGoods()
+    expect(await say(false)).toContain('上次保存没有收到结果')
+    await again
+    expect(await opened()).toMatchObject([{ cardId: '8501', deposit: 20, sn: card.sn }])
+  })
+
+  test.each([
+    ['012', 0],
+    ['0', 0],
+    ['', 0],
+    ['12.', 0],
+    ['0.50', '0.50'],
+    ['250', '250'],
+  ])('an amount of "%s" becomes %s', async (text, amount) => {
+    const page = await begin()
+    await type(page, '充值金额', text)
+    expect(page.form.amount).toBe(amount)
+  })
+})

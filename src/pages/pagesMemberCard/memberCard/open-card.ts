@@ -1,0 +1,362 @@
+import { $calculate } from '@/common/calculate'
+import { DateHelper } from '@/common/date-helper'
+import { $http, isDone, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { type Numeric, toNumber } from '@/common/number-format'
+import { userInfo } from '@/common/session'
+import type { Enumerated } from '@/common/voucher'
+import type { FormRow } from '@/forms/form-row'
+import { open } from '@/platform/dialogs'
+import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
+import { SelectCustomer } from '@/select-model'
+import {
+  CARD_DONE,
+  fetchCardTypes,
+  fetchPayTypes,
+  genderKey,
+  lookUp,
+  type MemberCard,
+  pickBirthday,
+  pickGender,
+  pickPayType,
+  pickStore,
+} from '../member-card'
+import { boundNote, boundRefusal, type RechargeRule, validity } from './recharge-rule'
+import SelectCard from './SelectCard.vue'
+
+interface NewCard {
+  merchantId: string
+  merchantName: string
+  phone: string
+  name: string
+  gender: string
+  birthday: string
+  /** The number of an identity document, as the look-up of the phone has brought it. */
+  idCard: string
+  /** The card's number, and the id of one that was made before. */
+  sn: string
+  cardId: string
+  cardTypeId: string
+  cardTypeName: string
+  amount: Numeric
+  giftAmount: number
+  giftPoint: number
+  minAmount: number
+  maxAmount: number
+  /** What the card's plan costs. */
+  typeAmount: number
+  currentDeposit: number
+  startTime: string
+  endTime: string
+  password: string
+  repass: string
+  payName: string
+  payNo: string
+}
+
+/** How new cards get their numbers: typed, from the phone, or drawn. */
+type Numbering = 'MANUAL' | 'PHONE' | 'RANDOM'
+
+interface OpenSettings {
+  /** The text "true": cards are made here; else they are taken from stock. */
+  isFrontCreateCard?: string | boolean
+  memberGenNo?: Numbering
+}
+
+interface KnownMember {
+  member?: { name?: string; gender?: Enumerated; birthday?: string; cardNo?: string }
+  memberCard?: MemberCard[]
+}
+
+const PHONE_LENGTH = 11
+const MOST_DRAWS = 10
+const AMOUNT = /^([1-9]\d*|(0|[1-9]\d*)\.\d{1,2})$/
+
+const draw = () => new DateHelper().format('YYYYMMDD') + String(Math.floor(Math.random() * 10_000)).padStart(4, '0')
+
+/** A card is on its way to being opened, in whichever screen. */
+let underWay = false
+
+type Row = FormRow<OpenCard>
+const told = (label: string, field: string, more: Partial<Row> = {}): Row => ({
+  ...{ label, field, type: 'ipt', enabled: () => false },
+  ...more,
+})
+
+/** Gives a member a card, with its first recharge. */
+export class OpenCard extends RecordEdit<NewCard> {
+  protected readonly path = 'member/member'
+  protected override readonly doneStatus = CARD_DONE
+  private isFrontCreateCard = true
+  private memberGenNo: Numbering = 'MANUAL'
+  /** What the last phone has filled in, which the next one takes away. */
+  private found: Partial<NewCard> = {}
+  private rules = 0
+  /** What follows on a field that has just been left: a save waits for it. */
+  private following: Promise<unknown> = Promise.resolve()
+
+  get tabs(): readonly FormTab<OpenCard>[] {
+    const { sn, cardTypeName } = this.form
+    const member: Row[] = [
+      { label: '开卡门店', field: 'merchantName', must: true, hint: '请选择开卡门店', pick: () => pickStore() },
+      {
+        ...{ label: '手机号', field: 'phone', type: 'ipt', must: true, max: 20 },
+        write: (page, phone) => page.setPhone(String(phone)),
+        left: page => page.afterwards(page.findMember()),
+      },
+      { label: '姓名', field: 'name', type: 'ipt', hint: '请输入会员姓名' },
+      { label: '性别', field: 'gender', hint: '请选择性别', pick: ({ form }) => pickGender(form.gender) },
+      { label: '生日', field: 'birthday', hint: '请选择生日', pick: ({ form }) => pickBirthday(form.birthday) },
+      told('证件号', 'idCard', { shown: ({ form }) => Boolean(form.idCard) }),
+      ...this.cardRows,
+    ]
+    const recharge: Row[] = [
+      {
+        ...{ label: '充值金额', field: 'amount', type: 'num', decimals: 2 },
+        left: page => page.checkAmount(),
+        buttons: [{ label: '查询赠送', run: page => page.queryRule(false) }],
+      },
+      told('赠送金额', 'giftAmount', { hasNum: true }),
+      told('赠送积分', 'giftPoint', { hasNum: true, notes: ({ form }) => boundNote(form) }),
+      { label: '会员密码', field: 'password', type: 'secret', max: 20 },
+      { label: '密码确认', field: 'repass', type: 'secret', max: 20 },
+    ]
+    const summary: Row[] = [
+      told('付费金额', 'typeAmount', { hasNum: true }),
+      told('充值金额', 'amount', { hasNum: true }),
+      told('办卡押金', 'currentDeposit', { hasNum: true }),
+      told('卡有效期', 'endTime', { value: ({ form }) => form.endTime && `${form.startTime} - ${form.endTime}` }),
+      told('金额小计', 'total', { value: ({ total }) => total }),
+      {
+        ...{ label: '付款方式', field: 'payName', must: true, hint: '请选择付款方式' },
+        async pick({ form }) {
+          const types = await reading('加载中', fetchPayTypes)
+          return types && pickPayType(types, form.payName)
+        },
+      },
+    ]
+    const sections = [
+      { rows: member },
+      { title: '充值信息', rows: recharge },
+      { title: sn ? `${sn} (${cardTypeName})` : '---', rows: summary },
+    ]
+    return [{ text: '', sections }]
+  }
+
+  private get cardRows(): readonly Row[] {
+    const number = { label: '卡号', field: 'sn', must: true }
+    if (!this.isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', pick: page => page.pickCard() }]
+    return [
+      { label: '卡类型', field: 'cardTypeName', must: true, hint: '请选择卡类型', pick: page => page.pickType() },
+      this.memberGenNo === 'MANUAL'
+        ? {
+            ...{ ...number, type: 'ipt', isCode: true, hint: '输入会员卡号' },
+            left: page => page.afterwards(page.checkTyped()),
+          }
+        : { ...number, hint: '点击生成卡号', pick: page => page.makeNumber() },
+    ]
+  }
+
+  get total(): number {
+    const { amount, currentDeposit, typeAmount } = this.form
+    return $calculate.jia($calculate.jia(amount, currentDeposit), typeAmount)
+  }
+
+  protected override load(): Promise<ResponseEnvelope<RecordReply<NewCard>>> {
+    return $http.get(`${this.path}/initOpenCard`)
+  }
+
+  protected take({ isFrontCreateCard, memberGenNo }: RecordReply<NewCard> & OpenSettings): void {
+    this.isFrontCreateCard = String(isFrontCreateCard) === 'true'
+    this.memberGenNo = memberGenNo ?? 'MANUAL'
+    const { merchantId = '', merchantName = '' } = userInfo()
+    this.form = {
+      ...{ merchantId, merchantName, payName: '现金', payNo: '101' },
+      ...{ phone: '', name: '', gender: '男', birthday: '', idCard: '' },
+      ...{ sn: '', cardId: '', cardTypeId: '', cardTypeName: '', currentDeposit: 0, typeAmount: 0 },
+      ...{ amount: 0, giftAmount: 0, giftPoint: 0, minAmount: 0, maxAmount: 0 },
+      ...{ startTime: '', endTime: '', password: '', repass: '' },
+    }
+  }
+
+  // ---- the member ----
+
+  setPhone(phone: string): void {
+    // the card's number was the other phone's
+    const sn = this.isFrontCreateCard && this.memberGenNo === 'PHONE' ? '' : this.form.sn
+    this.set({ phone, sn })
+  }
+
+  /** Takes back what the look-up of another phone has filled in and nobody has changed since. */
+  private forgetMember(): void {
+    const { form, found } = this
+    const same = Object.entries(found).filter(([field, value]) => form[field as keyof NewCard] === value)
+    this.set(Object.fromEntries(same.map(([field]) => [field, field === 'gender' ? '男' : ''])))
+    this.found = {}
+  }
+
+  /** Fills in whom the server knows by this phone. */
+  async findMember(): Promise<void> {
+    const { phone } = this.form
+    this.forgetMember()
+    if (phone.length !== PHONE_LENGTH) return toast('请输入正确手机号')
+    const reply = await reading('加载中', () => lookUp<KnownMember>(`${this.path}/fetchByPhone`, { phone }))
+    if (!reply || phone !== this.form.phone) return
+    const { member, memberCard = [] } = reply.content ?? {}
+    if (userInfo().xjlEnable && memberCard.length > 0) {
+      toast('此会员已存在会员卡')
+      return this.setPhone('')
+    }
+    if (!member) return
+    const { name = '', gender, birthday = '', cardNo: idCard = '' } = member
+    this.found = { name, gender: gender?.text ?? this.form.gender, birthday, idCard }
+    this.set(this.found)
+  }
+
+  // ---- the card ----
+
+  async pickType(): Promise<undefined> {
+    const types = await reading('加载中', fetchCardTypes)
+    if (!types) return
+    const { cardTypeName: chosen } = this.form
+    const type = await open(SelectCustomer, { title: '卡类型', valueList: types, labelProp: 'name', chosen })
+    const { id: cardTypeId, name: cardTypeName } = types.find(({ name }) => name === type?.name) ?? {}
+    if (!cardTypeId) return
+    this.set({ cardTypeId, cardTypeName })
+    await this.queryRule(true)
+  }
+
+  /** Takes a card that was made before. */
+  async pickCard(): Promise<undefined> {
+    const card = await open(SelectCard, {})
+    if (!card) return
+    const { id: cardId, sn = '', cardTypeId = '', cardTypeName = '', deposit } = card
+    this.set({ cardId, sn, cardTypeId, cardTypeName, currentDeposit: toNumber(deposit), startTime: '', endTime: '' })
+    await this.queryRule(true)
+  }
+
+  /** Whether a number belongs to a card already; nothing when that can't be learned. */
+  private async isTaken(no: string): Promise<boolean | undefined> {
+    const reply = await reading('加载中', () => settled($http.get(`${this.path}/fetchCardBySn`, { no })))
+    if (isDone(reply, CARD_DONE)) return reply?.content != null
+    if (reply) toastFailure(reply.message || '查询失败')
+    return undefined
+  }
+
+  async checkTyped(): Promise<void> {
+    const { sn } = this.form
+    if (!sn || !(await this.isTaken(sn)) || sn !== this.form.sn) return
+    toast('此卡号已被使用，请输入其他卡号')
+    this.set({ sn: '' })
+  }
+
+  /** Makes a number that is free. */
+  async makeNumber(): Promise<Partial<NewCard> | undefined> {
+    const { phone } = this.form
+    if (this.memberGenNo === 'PHONE') {
+      if (phone.length !== PHONE_LENGTH) toast('请输入正确手机号')
+      else if (await this.isTaken(phone)) toast('此手机号已注册会员卡，请勿重复注册')
+      else return { sn: phone }
+      return { sn: '' }
+    }
+    for (let draws = 0; draws < MOST_DRAWS; draws++) {
+      const sn = draw()
+      const taken = await this.isTaken(sn)
+      if (taken === undefined) return undefined
+      if (!taken) return { sn }
+    }
+    toastFailure('卡号生成失败，请重试')
+    return undefined
+  }
+
+  // ---- the recharge ----
+
+  checkAmount(): void {
+    if (AMOUNT.test(String(this.form.amount))) return
+    this.set({ amount: 0 })
+    toast('请输入正确充值金额')
+  }
+
+  /** Asks what the card and the amount bring; a fresh amount begins at the least that is allowed. */
+  async queryRule(fresh: boolean): Promise<boolean> {
+    const { merchantId, cardId, cardTypeId, amount, sn } = this.form
+    if (!sn) {
+      toast('请选择会员卡')
+      return false
+    }
+    const asked = ++this.rules
+    const query = { merchantId, cardId, cardTypeId, amount: toNumber(amount) }
+    const reply = await reading('加载中', () => settled($http.get<RechargeRule>(`${this.path}/getRechargeRule`, query)))
+    if (!reply || asked !== this.rules) return false
+    if (!isDone(reply, CARD_DONE)) {
+      this.set({ giftAmount: 0, giftPoint: 0 })
+      toastFailure(reply.message || '查询失败')
+      return false
+    }
+    const rule = reply.content ?? {}
+    const minAmount = toNumber(rule.minAmount)
+    this.set({
+      ...{ giftAmount: toNumber(rule.giftMoney), giftPoint: toNumber(rule.giftPoint) },
+      ...{ minAmount, maxAmount: toNumber(rule.maxAmount), typeAmount: rule.hasPayPlan ? toNumber(rule.amount) : 0 },
+      ...(fresh ? { amount: minAmount } : {}),
+      ...validity(rule),
+    })
+    return true
+  }
+
+  // ---- saving ----
+
+  /** Lets a save wait for what follows on the field that was left for it. */
+  afterwards(work: Promise<unknown>): void {
+    this.following = Promise.all([this.following, work])
+  }
+
+  override async saveGoods(): Promise<void> {
+    await this.following
+    await super.saveGoods()
+  }
+
+  protected override refusal(): Refusal | undefined {
+    const { merchantId, phone, sn, amount, password, repass, payNo } = this.form
+    if (!merchantId) return ['请选择开卡门店', 'merchantName']
+    if (phone.length !== PHONE_LENGTH) return ['手机号长度有误', 'phone']
+    if (!/^\d+$/.test(phone)) return ['手机号必须是纯数字', 'phone']
+    if (!sn) return ['请选择会员卡', 'sn']
+    const outside = boundRefusal(toNumber(amount), this.form)
+    if (outside) return [outside, 'amount']
+    if (password !== repass) return ['两次密码不一致', 'repass']
+    return payNo ? undefined : ['请选择付款方式', 'payName']
+  }
+
+  /** What the card brings may have changed since it was shown, and its bounds with it. */
+  protected override async agrees(): Promise<boolean> {
+    if (!(await this.queryRule(false)) || underWay) return false
+    const refusal = this.refusal()
+    if (refusal) this.refuse(refusal)
+    return !refusal
+  }
+
+  protected override body(): Parameters {
+    const { phone, name, birthday, gender, cardId, cardTypeId, amount, currentDeposit, sn } = this.form
+    const { giftAmount, giftPoint, password, repass, payNo, payName, merchantId } = this.form
+    return {
+      ...{ phone, name, birthday, gender: genderKey(gender), cardId, cardTypeId },
+      ...{ amount: toNumber(amount), deposit: currentDeposit, no: sn, sn, giftAmount, giftPoint, password, repass },
+      ...{ typeId: cardTypeId, payNo, payName, merchantId },
+    }
+  }
+
+  protected override async send(body: Parameters): Promise<ResponseEnvelope> {
+    underWay = true
+    try {
+      return await $http.postJSON(`${this.path}/openCard`, body)
+    } finally {
+      underWay = false
+    }
+  }
+
+  protected override async accepted({ message }: ResponseEnvelope): Promise<void> {
+    toastSuccess(message)
+    this.leave()
+  }
+}

@@ -1,0 +1,302 @@
+import { beforeEach, describe, expect, test } from 'vitest'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { SelectMerchant } from '@/select-model'
+import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import type { MemberCard } from '../member-card'
+import CardDialog from './CardDialog.vue'
+import { CardDesk } from './card-desk'
+import { CardHistory } from './card-history'
+import type { CardOperation, Fields } from './card-operation'
+import MoreCard from './MoreCard.vue'
+import { operations } from './operations'
+
+const office = useDesk()
+beforeEach(() => storage.remove('unansweredCards'))
+
+const WANG = '8800000001'
+
+/** The counter with a card on it. */
+async function find(number = WANG): Promise<CardDesk> {
+  const page = new CardDesk(openScreen('/pages/pagesMemberCard/memberCardIndex/index'))
+  page.keyword = number
+  await page.search()
+  return page
+}
+
+/** Opens an operation's dialog; `press` taps its button as the dialog does. */
+async function begin(desk: CardDesk, entry: string, fields: Fields = {}) {
+  const operation = operations.flat().find(one => one.entry === entry)!
+  const ended = desk.operate(operation)
+  const dialog = await shown(CardDialog)
+  const page = dialog.props.page as CardOperation
+  for (const [field, value] of Object.entries(fields)) {
+    const row = operation.rows(page.form).find(one => one.field === field)
+    page.enter(row ?? { label: '', field }, value)
+  }
+  const close = async () => {
+    dialog.end()
+    await ended
+  }
+  const press = async () => {
+    const done = await page.confirm()
+    if (!done) return false
+    dialog.end(true)
+    await ended
+    return true
+  }
+  return { page, press, close }
+}
+
+const sent = async (path: string) => (await office.requests(path)).filter(one => one.method === 'POST')
+const cash = { payNo: '101', payName: '现金' }
+const minus = { increaseOrReduceFlag: false }
+
+describe('what is sent', () => {
+  test.each<[entry: string, fields: Fields, path: string, body: object, card?: string]>([
+    ['充减储值', { amount: '50', ...cash }, 'recharge', { cardTypeId: '701', amount: '50', payNo: '101' }],
+    [
+      '充减储值',
+      { amount: '50', giftAmount: '5', giftPoint: '7', ...cash, merchantId: '101' },
+      'recharge',
+      { cardTypeId: '701', amount: '50', giftAmount: '5', giftPoint: '7', payNo: '101', merchantId: '101' },
+    ],
+    // points that were typed for a recharge aren't given for a deduction
+    [
+      '充减储值',
+      { amount: '50', giftAmount: '5', giftPoint: '7', ...cash, ...minus },
+      'recharge',
+      { cardTypeId: '701', amount: '-50', giftAmount: '-5', payNo: '101' },
+    ],
+    ['充减积分', { amount: '20', merchantId: '101' }, 'reducePoint', { cardTypeId: '701', point: '20' }],
+    ['充减积分', { amount: '20', ...minus }, 'reducePoint', { cardTypeId: '701', point: '-20', type: '1' }],
+    [
+      '转账',
+      { password: '123456', inSn: '8800000002', inAmount: '10.5', remark: '补' },
+      'turnCash',
+      { password: '123456', targetNo: '8800000002', amount: '10.5', remark: '补' },
+    ],
+    ['付费', { buyNum: '2' }, 'reducePoint', { buyNum: '2' }, '8800000004'],
+    ['挂失', { password: '123456' }, 'reportLoss', { password: '123456' }],
+    ['解挂', { password: '123456' }, 'solveReportLoss', { password: '123456' }, '8800000006'],
+    [
+      '修改密码',
+      { oldPassword: '123456', newPassword: '0', confirmPassword: '0' },
+      'updatePass',
+      { oldPwd: '123456', password: '0' },
+    ],
+    // nothing is paid back of the deposit, which is said; of the card's fee nothing is said
+    ['退卡', { password: '123456', deposit: '0' }, 'checkout', { password: '123456', deposit: '0' }],
+  ])('%s %o', async (entry, fields, path, body, card) => {
+    const desk = await find(card)
+    const { press } = await begin(desk, entry, fields)
+    expect(await press(), overlay.toast).toBe(true)
+    const requests = await sent(path)
+    expect(requests.map(request => request.body)).toEqual([{ cardId: desk.member?.id, ...body }])
+  })
+
+  test('a member without a gender keeps none', async () => {
+    const { press, page } = await begin(await find('8800000006'), '修改资料', { name: '钱大伟' })
+    expect(page.form.gender).toBe('')
+    expect(await press()).toBe(true)
+    expect((await sent('updateMember'))[0]?.body).toEqual({ memberId: '9006', phone: '13800000006', name: '钱大伟' })
+  })
+})
+
+test.each<[entry: string, fields: Fields, message: string]>([
+  ['充减储值', {}, '请输入充值金额,金额必须大于0'],
+  ['充减储值', { amount: '5' }, '请选择付款方式'],
+  ['充减积分', { amount: '31', ...minus }, '扣减积分不能大于所选门店剩余积分'],
+  ['充减积分', { amount: '0', ...minus }, '请输入冲减积分,积分必须大于0'],
+  ['转账', {}, '请输入转入卡号'],
+  ['付费', { buyNum: '0' }, '请输入续费周期,续费周期必须大于0'],
+  ['修改密码', { newPassword: '1' }, '两次密码输入不一致'],
+  ['修改密码', {}, '请输入密码'],
+])('%s %o is not sent: %s', async (entry, fields, message) => {
+  const { page, press } = await begin(await find(), entry, fields)
+  await expect.poll(() => entry !== '充减积分' || page.form.curPoint).toBeTruthy()
+  expect(await press()).toBe(false)
+  expect(overlay.toast).toBe(message)
+  expect(await sent('member/member/')).toEqual([])
+})
+
+describe('money is booked once', () => {
+  const fifty = { amount: '50', ...cash }
+  const booked = async () => (await sent('recharge')).length
+
+  test('two quick taps, and two taps on the entry', async () => {
+    const desk = await find()
+    const { press } = await begin(desk, '充减储值', fifty)
+    await desk.operate(operations[0]![0]!)
+    expect(await Promise.all([press(), press()])).toEqual([true, false])
+    expect(await booked()).toBe(1)
+    expect(desk.member?.remainingAmount).toBe(190)
+  })
+
+  test.each([
+    ['a lost answer', { drop: true }],
+    ['a gateway that answers for the office', { httpStatus: 502, body: '<html>502</html>' }],
+  ])('after %s the card is loaded anew, and the next tap asks', async (_, rare) => {
+    const desk = await find()
+    const { press, page } = await begin(desk, '充减储值', fifty)
+    await office.order('on', { path: 'recharge', ...rare })
+    expect(await press()).toBe(false)
+    const balance = 'drop' in rare ? 190 : 140
+    expect([page.card.remainingAmount, desk.member?.remainingAmount]).toEqual([balance, balance])
+
+    const again = press()
+    expect(await say(false)).toContain(`上次保存没有收到结果，可能已经完成。卡内现有储值余额${balance}.00`)
+    expect(await again).toBe(false)
+    expect(await booked()).toBe(1)
+
+    const sure = press()
+    await say(true)
+    expect(await sure).toBe(true)
+    expect(await booked()).toBe(2)
+  })
+
+  test('the app was closed meanwhile', async () => {
+    const first = await begin(await find(), '充减储值', fifty)
+    await office.order('on', { path: 'recharge', drop: true })
+    await first.press()
+    await first.close()
+
+    const other = await begin(await find('8800000005'), '充减储值', fifty)
+    expect(await other.press()).toBe(true)
+    const { press } = await begin(await find(), '充减储值', fifty)
+    const again = press()
+    await say(false)
+    expect(await again).toBe(false)
+    expect(await booked()).toBe(2)
+  })
+
+  test('without a link nothing is asked or sent; a refusal leaves nothing open', async () => {
+    const desk = await find()
+    const { press, close } = await begin(desk, '充减储值', fifty)
+    await office.order('on', { path: 'recharge', drop: true })
+    await office.order('on', { path: 'fetchCardById', refuse: true, times: 2 })
+    await press()
+    expect(desk.outdated).toBe(true)
+    expect(await press()).toBe(false)
+    expect(await booked()).toBe(1)
+    await close()
+
+    const lost = await begin(await find('8800000006'), '充减储值', fifty)
+    expect(await lost.press()).toBe(false)
+    expect(overlay.toast).toBe('会员卡已挂失')
+    expect(await lost.press()).toBe(false)
+    expect(await booked()).toBe(3)
+  })
+
+  test('a card that did not come back after a success is loaded before anything else is done with it', async () => {
+    const desk = await find()
+    const { press } = await begin(desk, '充减储值', fifty)
+    await office.order('on', { path: 'fetchCardById', refuse: true })
+    expect(await press()).toBe(true)
+    expect([desk.outdated, desk.member?.remainingAmount]).toEqual([true, 140])
+    const { page } = await begin(desk, '充减储值')
+    expect(page.card.remainingAmount).toBe(190)
+  })
+})
+
+describe('one card and the next', () => {
+  test('what was typed for one card is not there for another, the store is', async () => {
+    const desk = await find()
+    const first = await begin(desk, '转账', { inSn: '8800000002', inAmount: '5', password: '1' })
+    await first.close()
+    const again = await begin(desk, '转账')
+    expect(again.page.form).toMatchObject({ inSn: '8800000002', inAmount: '5' })
+    expect(again.page.form.password).toBeUndefined()
+    await again.close()
+    await (await begin(desk, '退卡', { remark: '搬家' })).close()
+    await (await begin(desk, '充减积分', { merchantId: '101', merchantName: '人民路店', amount: '5' })).close()
+
+    desk.keyword = '8800000005'
+    await desk.search()
+    for (const [entry, fields] of [
+      ['转账', {}],
+      ['退卡', {}],
+      ['充减积分', { merchantId: '101', merchantName: '人民路店' }],
+    ] as const) {
+      const { page, close } = await begin(desk, entry)
+      const { increaseOrReduceFlag: _, curPoint: __, ...form } = page.form
+      expect(JSON.parse(JSON.stringify(form))).toEqual(fields)
+      await close()
+    }
+  })
+
+  test('money goes to the member who is shown', async () => {
+    const { page } = await begin(await find(), '转账', { inSn: '13800000002' })
+    const { buttons, ...number } = operations[0]![2]!.rows(page.form).find(({ field }) => field === 'inSn')!
+    const search = () => buttons![0]!.run(page) as Promise<void>
+    // three cards hang on this phone
+    const searching = search()
+    const { vipArray } = await shown(MoreCard).then(({ props }) => props as { vipArray: MemberCard[] })
+    await answer(MoreCard, vipArray[1])
+    await searching
+    expect(page.form).toMatchObject({ inSn: '8800000003', inCard: { memberName: '赵敏' } })
+
+    page.enter(number, '8800000005')
+    expect(page.form.inCard).toBeUndefined()
+    await search()
+    expect([overlay.toast, page.form.inCard]).toEqual(['转入会员卡非本区域会员卡，禁止转账', undefined])
+  })
+
+  test('another store has other points, and changes nothing else', async () => {
+    const { page } = await begin(await find(), '充减积分', { ...minus, amount: '12', remark: '错' })
+    await expect.poll(() => page.form.curPoint).toBe(30)
+    const row = operations[0]![1]!.rows(page.form)[1]!
+    const dismissed = page.selectDkRow(row)
+    await answer(SelectMerchant)
+    await dismissed
+    const choosing = page.selectDkRow(row)
+    await answer(SelectMerchant, { id: '999', name: '别处' })
+    await choosing
+    expect(page.form).toMatchObject({ ...minus, amount: '12', remark: '错', merchantName: '别处', curPoint: 0 })
+  })
+})
+
+describe('finding a card', () => {
+  test('one of three, and the next reload asks for that one', async () => {
+    const desk = await find()
+    desk.keyword = '13800000002'
+    const searching = desk.search()
+    const { props } = await shown(MoreCard)
+    await answer(MoreCard, (props.vipArray as MemberCard[])[1])
+    await searching
+    await desk.getData()
+    expect([desk.member?.sn, desk.keyword]).toEqual(['8800000003', ''])
+
+    desk.keyword = '404'
+    await desk.search()
+    expect([overlay.toast, desk.keyword, desk.member?.sn]).toEqual(['未查询到会员信息', '', '8800000003'])
+  })
+
+  test('a card that is refused can be asked for again', async () => {
+    await office.order('on', { path: 'fetchCardById', reply: { status: 500, success: false, message: '系统繁忙' } })
+    const desk = new CardDesk(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
+    await expect.poll(() => desk.outdated).toBe(true)
+    expect([overlay.toast, desk.member]).toEqual(['系统繁忙', undefined])
+    await desk.getData()
+    expect([desk.outdated, desk.member?.sn]).toEqual([false, WANG])
+  })
+})
+
+test("a card's history comes page by page; figures that can't be read are left out", async () => {
+  const { member } = await find()
+  const page = new CardHistory(member!)
+  await page.choose('startTime', '2000-01-01')
+  expect(await office.requests('queryVipDetails')).toEqual([])
+  await page.choose('endTime', '2099-12-31')
+  const { rows } = page.list
+  expect(rows.map(({ columns }) => columns.length)).toEqual([2, 1, 1, 1, 0, 1, 1, 1, 1, 1])
+  expect(rows[1]).toMatchObject({ heading: '挂失\u00a0\u00a0[人民路店]' })
+  expect(rows[5]?.columns[0]).toContainEqual(['消费金额', 10])
+  await page.list.more()
+  await page.list.more()
+  await page.list.more()
+  expect([page.list.rows.length, page.list.status, overlay.toast]).toEqual([30, 'nomore', '数据已全部加载完毕'])
+
+  await page.choose('endTime', '2000-01-02')
+  expect(page.list.rows).toEqual([])
+})

@@ -1,0 +1,95 @@
+import { Behaviour } from '@/common/behaviour'
+import { reading } from '@/common/http'
+import { userInfo } from '@/common/session'
+import { open } from '@/platform/dialogs'
+import { push, type Screen } from '@/platform/navigation'
+import { toastFailure } from '@/platform/overlay'
+import { CARD_PERMISSIONS, findCards, lookUp, type MemberCard } from '../member-card'
+import CardDialog from './CardDialog.vue'
+import { CardOperation, type Fields, type Operation } from './card-operation'
+import DetailsCom from './DetailsCom.vue'
+import MoreCard from './MoreCard.vue'
+
+/** What was chosen rather than typed: it belongs to the counter and not to the card. */
+const CHOSEN: readonly (keyof Fields)[] = ['merchantId', 'merchantName', 'payNo', 'payName']
+
+const only = (fields: Fields, names: readonly (keyof Fields)[]): Fields =>
+  Object.fromEntries(names.map(name => [name, fields[name]]))
+
+/** The counter for one member card: it is found, shown, and something is done with it. */
+export class CardDesk extends Behaviour {
+  keyword = ''
+  member: MemberCard | undefined
+  /** The card as shown is no longer what the server has: nothing is done with it before it has been loaded. */
+  outdated = false
+  private cardId: string
+  private opening = false
+  private readonly kept = new Map<Operation, { cardId: string; fields: Fields }>()
+
+  constructor(private readonly screen: Pick<Screen, 'query' | 'onLeave'>) {
+    super()
+    this.cardId = screen.query.id ?? ''
+    if (this.cardId) void this.getData()
+  }
+
+  hasPermission(code: string): boolean {
+    return code === '' || userInfo().permissions?.includes(CARD_PERMISSIONS + code) === true
+  }
+
+  private show(card: MemberCard): void {
+    this.member = card
+    this.cardId = card.id
+    this.outdated = false
+  }
+
+  /** Loads the card anew. Nothing comes when it doesn't arrive, or another one has taken its place. */
+  async getData(): Promise<MemberCard | undefined> {
+    const { cardId } = this
+    const reply = await reading('正在加载...', () => lookUp<MemberCard>('member/member/fetchCardById', { cardId }))
+    if (cardId !== this.cardId) return undefined
+    this.outdated = !reply?.content
+    if (!reply?.content) return undefined
+    this.show({ ...reply.content, id: cardId })
+    return this.member
+  }
+
+  /** Finds a card by its number, or the member's phone. */
+  async search(): Promise<void> {
+    const found = await reading('正在加载...', () => findCards(this.keyword.trim()))
+    if (!found) return
+    this.keyword = ''
+    if (found.length === 0) return toastFailure('未查询到会员信息')
+    const card = found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0]
+    if (card) this.show(card)
+  }
+
+  /** Opens the dialog of an operation, and shows what it has made of the card. */
+  async operate(operation: Operation): Promise<void> {
+    if (this.opening) return
+    this.opening = true
+    try {
+      const card = this.outdated ? await this.getData() : this.member
+      if (!card) return
+      const before = this.kept.get(operation)
+      const kept = before && only(before.fields, before.cardId === card.id ? operation.keeps! : CHOSEN)
+      const page = new CardOperation(operation, card, () => this.getData(), this.screen, kept)
+      if (operation.before && !(await operation.before(page))) return
+      const answer = open(CardDialog, { page })
+      void operation.opened?.(page)
+      const done = await answer
+      const { keeps } = operation
+      if (keeps) this.kept.set(operation, { cardId: card.id, fields: only(page.form, keeps) })
+      if (done) await this.getData()
+    } finally {
+      this.opening = false
+    }
+  }
+
+  async queryDetails(): Promise<void> {
+    if (this.member) await open(DetailsCom, { member: this.member })
+  }
+
+  addMember(): void {
+    void push('/pages/pagesMemberCard/memberCard/add')
+  }
+}

@@ -1,0 +1,197 @@
+import { Behaviour } from '@/common/behaviour'
+import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
+import { toast } from '@/platform/overlay'
+import { parseJson } from '@/platform/storage'
+import type { MemberCard } from '../member-card'
+
+/** One thing that happened to a card. */
+export interface CardHistoryRecord {
+  type?: string
+  /** Names it in the server's words. */
+  remark?: string
+  merchantName?: string
+  vipNo?: string
+  vipType?: string
+  cardName?: string
+  vipPhone?: string
+  operatorName?: string
+  /** The figures of its kind, as the text of a record. */
+  content?: string
+}
+
+/** A caption, and the field that it stands for. */
+type Fact = readonly [label: string, field: string]
+export type ShownFact = readonly [label: string, value: unknown]
+
+const card: readonly Fact[] = [
+  ['卡号', 'vipNo'],
+  ['卡类型', 'vipType'],
+]
+const lost: readonly Fact[] = [
+  ...card,
+  ['余额', 'balanceAmount'],
+  ['积分', 'balancePoints'],
+  ['有效期', 'periodOfValidity'],
+]
+
+const paying: readonly Fact[] = [
+  ['转账卡号', 'cardNoA'],
+  ['转账卡类型', 'cardTypeA'],
+  ['转账会员姓名', 'vipNameA'],
+  ['转账会员手机号', 'vipPhoneA'],
+  ['转账卡号转账前余额', 'beforeBalanceAmountA'],
+  ['转账卡号转账后余额', 'afterBalanceAmountA'],
+]
+const receiving: readonly Fact[] = [
+  ['转账金额', 'balanceAmount'],
+  ['接受转账卡号', 'cardNoB'],
+  ['接受转账卡类型', 'cardTypeB'],
+  ['接受转账会员姓名', 'vipNameB'],
+  ['接受转账会员手机号', 'vipPhoneB'],
+  ['接受转账卡号转账前余额', 'beforeBalanceAmountB'],
+  ['接受转账卡号转账后余额', 'afterBalanceAmountB'],
+]
+
+/** What a record of each kind shows, in one column or two. */
+const kinds: Record<string, readonly (readonly Fact[])[]> = {
+  openCard: [
+    [
+      ['开卡卡号', 'vipNo'],
+      ['开卡类型', 'vipType'],
+      ['开卡人', 'name'],
+      ['开卡手机号', 'phone'],
+      ['开卡押金金额', 'depositAmount'],
+    ],
+  ],
+  returnCard: [
+    [
+      ['退卡类型', 'cardType'],
+      ['退卡人', 'name'],
+      ['退卡手机号', 'phone'],
+      ['退还押金', 'depositAmount'],
+      ['退还余额', 'amount'],
+    ],
+  ],
+  recharge: [
+    [
+      ...card,
+      ['充值金额', 'rechargeAmount'],
+      ['赠送金额', 'giftAmount'],
+      ['充值合计', 'totalAmount'],
+      ['支付方式', 'payType'],
+      ['充值前金额', 'beforeAmount'],
+      ['充值后金额', 'afterAmount'],
+    ],
+  ],
+  returnRecharge: [
+    [
+      ...card,
+      ['退还充值金额', 'returnAmount'],
+      ['退还赠送金额', 'returnGiftAmount'],
+      ['支付方式', 'payType'],
+      ['充值前金额', 'beforeAmount'],
+      ['充值后金额', 'afterAmount'],
+    ],
+  ],
+  payFee: [
+    [
+      ...card,
+      ['付费金额', 'payAmount'],
+      ['支付方式', 'payType'],
+      ['付费前有效期至', 'povBeforePay'],
+      ['付费后有效期至', 'povAfterPay'],
+    ],
+  ],
+  returnFee: [
+    [
+      ...card,
+      ['退还付费金额', 'returnPayAmount'],
+      ['支付方式', 'payType'],
+      ['退还付费前有效期至', 'povBeforePay'],
+      ['退还付费后有效期至', 'povAfterPay'],
+    ],
+  ],
+  consumption: [[...card, ['消费金额', 'consumptionAmount'], ['消费单号', 'consumptionBillNo']]],
+  returnGoods: [[...card, ['退货金额', 'returnAmount'], ['退货单号', 'returnBillNo']]],
+  cardTypeChange: [
+    [
+      ['卡号', 'vipNo'],
+      ['变更类型', 'changeType'],
+      ['变更前卡类型', 'beforeCardType'],
+      ['变更后卡类型', 'afterCardType'],
+      ['变更前有效期至', 'povBeforePay'],
+      ['变更后有效期至', 'povAfterPay'],
+    ],
+  ],
+  pointsChange: [
+    [
+      ...card,
+      ['变动前积分', 'pointsBeforeChange'],
+      ['变动后积分', 'pointsAfterChange'],
+      ['积分变动原因备注', 'changeMemo'],
+    ],
+  ],
+  transferAccount: [paying, receiving],
+  reportLoss: [lost],
+  cancelLossReporting: [lost],
+}
+
+const closing: readonly Fact[] = [
+  ['会员名称', 'cardName'],
+  ['会员手机号', 'vipPhone'],
+  ['操作人', 'operatorName'],
+]
+
+export interface ShownRecord {
+  heading: string
+  columns: readonly (readonly ShownFact[])[]
+  closing: readonly ShownFact[]
+}
+
+/** A record as it is read. One whose figures are no record shows none. */
+export function shownRecord(record: CardHistoryRecord): ShownRecord {
+  const { vipNo, vipType, remark = '', merchantName = '' } = record
+  const figures = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
+  const filled = (facts: readonly Fact[], from: object): readonly ShownFact[] =>
+    facts.map(([label, field]) => [label, (from as Record<string, unknown>)[field]])
+  return {
+    heading: `${remark}\u00a0\u00a0[${merchantName}]`,
+    columns: (kinds[record.type ?? ''] ?? []).map(facts => filled(facts, figures)),
+    closing: filled(closing, record),
+  }
+}
+
+/** What happened to a card between two days. */
+export class CardHistory extends Behaviour {
+  startTime = ''
+  endTime = ''
+  readonly list = new PagedList<ShownRecord>((page, size) => this.fetchPage(page, size), 10)
+
+  constructor(private readonly card: MemberCard) {
+    super()
+  }
+
+  get waits(): boolean {
+    return !this.startTime || !this.endTime
+  }
+
+  async choose(end: 'startTime' | 'endTime', day: string): Promise<void> {
+    this[end] = day
+    if (!this.waits) await this.list.reload()
+  }
+
+  private async fetchPage(pageNumber: number, pageSize: number): Promise<PageReply<ShownRecord>> {
+    const { startTime, endTime } = this
+    const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }
+    const reply = await requestPage(
+      'member/member/queryVipDetails',
+      query,
+      // beyond the last page a server may repeat that one
+      ({ totalPage = 0, content }: { totalPage?: number; content?: CardHistoryRecord[] }) =>
+        pageNumber > totalPage ? [] : content,
+    )
+    if ('failure' in reply) return reply
+    if (reply.rows.length === 0) toast('数据已全部加载完毕')
+    return { rows: reply.rows.map(shownRecord) }
+  }
+}

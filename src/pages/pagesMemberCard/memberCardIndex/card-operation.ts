@@ -1,0 +1,184 @@
+import { $http, isDone, isRefused, type Parameters, reading } from '@/common/http'
+import { money, type Numeric } from '@/common/number-format'
+import { Edit } from '@/forms/edit'
+import type { FormRow } from '@/forms/form-row'
+import { ask } from '@/platform/dialogs'
+import type { Screen } from '@/platform/navigation'
+import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { CARD_DONE, fetchPayTypes, lookUp, type MemberCard, type PayType } from '../member-card'
+
+/** What is entered in the dialogs. A figure stays the text that was typed: "0" is one, an empty text none. */
+export interface Fields {
+  /** Puts on; false takes off. */
+  increaseOrReduceFlag?: boolean
+  merchantId?: string
+  merchantName?: string
+  payNo?: string
+  payName?: string
+  amount?: string
+  giftAmount?: string
+  giftPoint?: string
+  /** What is given on top can't be changed. */
+  isEditZero?: boolean
+  remark?: string
+  password?: string
+  inSn?: string
+  /** The card found for `inSn`. */
+  inCard?: MemberCard
+  inAmount?: string
+  buyNum?: string
+  /** The member's points at the chosen store, where they are known. */
+  curPoint?: Numeric
+  oldPassword?: string
+  newPassword?: string
+  confirmPassword?: string
+  phone?: string
+  name?: string
+  gender?: string
+  birthday?: string
+  deposit?: string
+  payAmount?: string
+}
+
+/** Why something can't be sent, and the field to mend. */
+type Refusal = readonly [message: string, field: string]
+
+/** One thing that is done with a card: what is entered, checked and sent for it. */
+export interface Operation {
+  /** What it is called among the others, and in its dialog. */
+  entry: string
+  title: string
+  icon: string
+  /** The permission's action. */
+  code: string
+  shown?: (card: MemberCard) => boolean
+  /** What its fields begin with. */
+  fields?: (card: MemberCard) => Fields
+  /** What it takes up again for the same card. A store and a way to pay, which are chosen, hold for other cards too. */
+  keeps?: readonly (keyof Fields)[]
+  /** What it needs before it opens, which false prevents, or once it has. */
+  before?: (page: CardOperation) => Promise<boolean>
+  opened?: (page: CardOperation) => unknown
+  rows: (form: Fields) => readonly FormRow<CardOperation, Fields>[]
+  check?: (form: Fields) => Refusal | undefined
+  path: string
+  json?: boolean
+  body: (form: Fields, card: MemberCard) => Parameters
+  /** What is said when it is done, where that isn't the server's message; empty for nothing. */
+  done?: (form: Fields) => string | undefined
+}
+
+/**
+ * Operations whose outcome is not known, by their cards. They are marked before they are sent, and on the device: whoever
+ * comes back after the app was closed is asked too.
+ */
+const KEY = 'unansweredCards'
+const unanswered = (): readonly string[] => {
+  const stored = storage.getJson<string[]>(KEY)
+  return Array.isArray(stored) ? stored : []
+}
+function mark(key: string, open: boolean): void {
+  const others = unanswered().filter(one => one !== key)
+  if (open || others.length < unanswered().length) storage.setJson(KEY, open ? [...others, key] : others)
+}
+
+/**
+ * An operation in its dialog. It belongs to the card that it was opened for. What it books is booked once: only an answer
+ * of the server's own ends it, and without one the card is loaded anew, and the user asked, before anything is sent again.
+ */
+export class CardOperation extends Edit {
+  form: Fields
+  payTypes: readonly PayType[] = []
+  protected override readonly doneStatus = CARD_DONE
+
+  constructor(
+    readonly operation: Operation,
+    public card: MemberCard,
+    /** Loads the card anew; nothing when it doesn't come. */
+    private readonly reload: () => Promise<MemberCard | undefined>,
+    { onLeave }: Pick<Screen, 'onLeave'>,
+    kept: Fields = {},
+  ) {
+    super({ query: {}, onLeave })
+    this.loading = 'done'
+    this.form = { ...operation.fields?.(card), ...kept }
+    this.unconfirmed = unanswered().includes(this.key)
+  }
+
+  private get key(): string {
+    return `${this.card.id}/${this.operation.entry}`
+  }
+
+  set(fields: Fields): void {
+    Object.assign(this.form, fields)
+  }
+  enter({ field, write }: FormRow<CardOperation, Fields>, value: unknown): void {
+    if (write) write(this, value)
+    else this.set({ [field]: value })
+  }
+  async selectDkRow(row: FormRow<CardOperation, Fields>): Promise<void> {
+    const chosen = await row.pick?.(this)
+    if (chosen) this.set(chosen)
+  }
+
+  async loadPayTypes(): Promise<boolean> {
+    const types = await reading('加载中', fetchPayTypes)
+    this.payTypes = types ?? []
+    return types !== undefined
+  }
+
+  /** Reads how many points the member has at the chosen store. */
+  async loadPoints(): Promise<void> {
+    const { merchantId } = this.form
+    const { id: cardId, memberId } = this.card
+    this.set({ curPoint: undefined })
+    const query = { merchantId, cardId, memberId }
+    const reply = await reading('加载中', () =>
+      lookUp<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
+    )
+    if (merchantId === this.form.merchantId) this.set({ curPoint: reply?.content?.curPoint })
+  }
+
+  /** Sends it. True once the server has carried it out. */
+  async confirm(): Promise<boolean> {
+    let done = false
+    await this.submit(async () => {
+      const refusal = this.operation.check?.(this.form)
+      if (refusal) {
+        toast(refusal[0])
+        this.pointed = refusal[1]
+      } else if (await this.mayGoAgain()) done = await this.carryOut()
+    })
+    return done
+  }
+
+  protected override async mayGoAgain(): Promise<boolean> {
+    if (!this.unconfirmed) return true
+    // who doesn't see what is on the card can't tell
+    const card = await this.reload()
+    if (!card) return false
+    this.card = card
+    const { remainingAmount, point } = card
+    return ask(
+      `上次保存没有收到结果，可能已经完成。卡内现有储值余额${money(remainingAmount)}，剩余积分${money(point)}。是否再次保存?`,
+    )
+  }
+
+  private async carryOut(): Promise<boolean> {
+    const { path, json, body, done: said } = this.operation
+    const sent = body(this.form, this.card)
+    const reply = await this.sent('处理中,请稍候...', () => {
+      mark(this.key, true)
+      return json ? $http.postJSON(path, sent) : $http.post(path, sent)
+    })
+    const done = isDone(reply, CARD_DONE)
+    if (done) this.unconfirmed = false
+    mark(this.key, this.unconfirmed)
+    if (this.left) return false
+    if (done) toastSuccess(said ? said(this.form) : reply?.message)
+    else if (reply) toastFailure(reply.message || '操作失败')
+    if (!done && !isRefused(reply, CARD_DONE)) this.card = (await this.reload()) ?? this.card
+    return done
+  }
+}

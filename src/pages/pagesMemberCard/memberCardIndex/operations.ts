@@ -1,0 +1,276 @@
+import { reading } from '@/common/http'
+import { toNumber } from '@/common/number-format'
+import { keyOf } from '@/common/voucher'
+import type { FormRow } from '@/forms/form-row'
+import { open } from '@/platform/dialogs'
+import { toastFailure, toastSuccess } from '@/platform/overlay'
+import {
+  findCards,
+  genderKey,
+  genderText,
+  type MemberCard,
+  pickBirthday,
+  pickGender,
+  pickPayType,
+  pickStore,
+} from '../member-card'
+import type { CardOperation, Fields, Operation } from './card-operation'
+import EditReason from './EditReason.vue'
+import MoreCard from './MoreCard.vue'
+
+type Row = FormRow<CardOperation, Fields>
+
+// ---- rows that several have ----
+
+const figure = (label: string, field: keyof Fields, more?: Partial<Row>): Row => ({
+  ...{ label, field, type: 'num', decimals: 2 },
+  ...more,
+})
+const text = (label: string, field: keyof Fields, hint?: string): Row => ({ label, field, type: 'ipt', max: 20, hint })
+const secret = (label: string, field: keyof Fields = 'password', hint = '请输入密码'): Row => ({
+  ...{ label, field, type: 'secret', max: 20, hint },
+})
+const remark: Row = { label: '备注', field: 'remark', type: 'ipt' }
+const store = (label: string, hint = `请选择${label}`): Row => ({
+  ...{ label, field: 'merchantName', hint, pick: () => pickStore() },
+})
+const payType: Row = {
+  ...{ label: '付款方式', field: 'payName', hint: '请选择付款方式' },
+  async pick(page) {
+    if (page.payTypes.length > 0 || (await page.loadPayTypes())) return pickPayType(page.payTypes, page.form.payName)
+    return undefined
+  },
+}
+const direction: Row = {
+  ...{ label: '充减', field: 'increaseOrReduceFlag' },
+  options: [
+    { text: '充', value: true },
+    { text: '减', value: false, no: true },
+  ],
+}
+
+const isLost = ({ state }: MemberCard) => keyOf(state) === 'REPORTLOSS'
+/** What is taken off is typed like what is put on, and goes out below zero. */
+const signed = ({ increaseOrReduceFlag }: Fields, value: unknown) =>
+  increaseOrReduceFlag ? toNumber(value) : -toNumber(value)
+
+// ---- money and validity ----
+
+/** Gifts follow from the server's rules. Who changes them says why. */
+const gift = (label: string, field: 'giftAmount' | 'giftPoint', more?: Partial<Row>) =>
+  figure(label, field, { enabled: ({ form }) => !form.isEditZero, ...more })
+
+const startZero: Row['buttons'] = [
+  {
+    ...{ label: '改', always: true },
+    async run(page) {
+      const reason = await open(EditReason, {})
+      if (reason !== undefined) page.set({ remark: reason, isEditZero: false })
+    },
+  },
+]
+
+const recharge: Operation = {
+  ...{ entry: '充减储值', title: '会员充值', icon: 'iconfeiyong', code: 'recharge' },
+  fields: () => ({ increaseOrReduceFlag: true, isEditZero: true }),
+  keeps: ['merchantId', 'merchantName'],
+  before: page => page.loadPayTypes(),
+  rows({ increaseOrReduceFlag }) {
+    const deed = increaseOrReduceFlag ? '充值' : '冲减'
+    const gifts = increaseOrReduceFlag
+      ? [gift('赠送金额', 'giftAmount', { buttons: startZero }), gift('赠送积分', 'giftPoint')]
+      : [figure('冲减赠送', 'giftAmount')]
+    return [direction, store(`${deed}门店`, '请选择充值门店'), figure(`${deed}金额`, 'amount'), ...gifts, payType]
+  },
+  check({ amount, payNo }) {
+    if (toNumber(amount) <= 0) return ['请输入充值金额,金额必须大于0', 'amount']
+    return payNo ? undefined : ['请选择付款方式', 'payName']
+  },
+  path: 'member/member/recharge',
+  body: (form, { id, cardTypeId }) => ({
+    ...{ cardId: id, cardTypeId, merchantId: form.merchantId, payNo: form.payNo, remark: form.remark },
+    ...{ amount: signed(form, form.amount), giftAmount: signed(form, form.giftAmount) },
+    giftPoint: form.increaseOrReduceFlag ? toNumber(form.giftPoint) : 0,
+  }),
+  done: ({ increaseOrReduceFlag }) => (increaseOrReduceFlag ? undefined : '冲减成功'),
+}
+
+/** Finds the card that money is to go to. */
+async function searchCard(page: CardOperation): Promise<void> {
+  const { inSn = '' } = page.form
+  const found = await reading('加载中', () => findCards(inSn))
+  if (!found) return
+  // a phone may have several cards, of which the server would take any
+  const exact = found.find(({ sn }) => sn === inSn)
+  const card = exact ?? (found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0])
+  if (!card) {
+    if (found.length === 0) toastFailure('未查到此会员')
+  } else if (String(card.areaId ?? '') !== String(page.card.areaId ?? '')) {
+    toastFailure('转入会员卡非本区域会员卡，禁止转账')
+  } else {
+    page.set({ inSn: found.length > 1 ? card.sn : inSn, inCard: card })
+    toastSuccess('查询成功')
+  }
+}
+
+const transfer: Operation = {
+  ...{ entry: '转账', title: '会员转账', icon: 'iconkucuntiaobo2', code: 'transfer' },
+  keeps: ['inSn', 'inCard', 'inAmount'],
+  rows: () => [
+    secret('会员卡密码'),
+    {
+      ...text('转入卡号', 'inSn'),
+      // another number is another member's
+      write: (page, value) => page.set({ inSn: String(value), inCard: undefined }),
+      buttons: [{ icon: 'iconsousuo', label: '查询转入卡号', run: searchCard }],
+    },
+    {
+      ...{ label: '转入会员', field: 'inCard', type: 'ipt' },
+      enabled: () => false,
+      value: ({ form: { inCard } }) => [inCard?.memberName, inCard?.phone].filter(Boolean).join('　'),
+    },
+    figure('转入金额', 'inAmount'),
+    remark,
+  ],
+  check: ({ inSn }) => (inSn ? undefined : ['请输入转入卡号', 'inSn']),
+  path: 'member/member/turnCash',
+  body: ({ password, inSn, inAmount, remark }, { id }) => ({
+    ...{ cardId: id, password, targetNo: inSn, amount: toNumber(inAmount), remark },
+  }),
+}
+
+const periods: Record<string, string> = { YEAR: '年', MONTH: '月' }
+const renewal = ({ periodWay, periodNum, payAmount }: MemberCard): string => {
+  const way = keyOf(periodWay)
+  if (way === 'LONG_TERM') return `${payAmount ?? ''}元/长期`
+  return periods[way] ? `${payAmount ?? ''}元/${periodNum ?? ''}${periods[way]}` : ''
+}
+
+const pay: Operation = {
+  ...{ entry: '付费', title: '会员付费', icon: 'iconriqi', code: 'payAmount' },
+  shown: ({ payId }) => Boolean(payId),
+  keeps: ['payNo', 'payName'],
+  opened: page => page.loadPayTypes(),
+  rows: () => [
+    {
+      ...{ label: '续费详情', field: 'periodWay', type: 'ipt' },
+      enabled: () => false,
+      value: ({ card }) => renewal(card),
+    },
+    figure('续费周期', 'buyNum', { decimals: 0 }),
+    payType,
+  ],
+  check: ({ buyNum }) => (toNumber(buyNum) > 0 ? undefined : ['请输入续费周期,续费周期必须大于0', 'buyNum']),
+  path: 'member/member/reducePoint',
+  body: ({ buyNum, payNo, payName }, { id }) => ({ cardId: id, buyNum: toNumber(buyNum), payNo, payName }),
+}
+
+// ---- points, loss, password, data ----
+
+const changePoint: Operation = {
+  ...{ entry: '充减积分', title: '冲减积分', icon: 'iconzhekouquan', code: 'integral' },
+  fields: () => ({ increaseOrReduceFlag: true }),
+  keeps: ['merchantId', 'merchantName'],
+  opened: page => page.loadPoints(),
+  rows: ({ increaseOrReduceFlag }) => [
+    direction,
+    {
+      ...store('操作门店'),
+      async pick(page) {
+        const chosen = await pickStore()
+        if (!chosen) return undefined
+        page.set(chosen)
+        await page.loadPoints()
+        return undefined
+      },
+    },
+    figure('充减积分', 'amount', {
+      notes: ({ form: { curPoint } }) =>
+        increaseOrReduceFlag ? [] : [`此会员在此门店剩余积分为：${curPoint ?? '--'}`],
+    }),
+    remark,
+  ],
+  check({ increaseOrReduceFlag, amount, curPoint }) {
+    if (!increaseOrReduceFlag && curPoint !== undefined && toNumber(amount) > toNumber(curPoint))
+      return ['扣减积分不能大于所选门店剩余积分', 'amount']
+    return toNumber(amount) > 0 ? undefined : ['请输入冲减积分,积分必须大于0', 'amount']
+  },
+  path: 'member/member/reducePoint',
+  body: (form, { id, cardTypeId }) => ({
+    ...{ cardId: id, cardTypeId, type: form.increaseOrReduceFlag ? 0 : 1 },
+    ...{ point: signed(form, form.amount), remark: form.remark },
+  }),
+}
+
+const lossBody: Operation['body'] = ({ password, remark }, { id }) => ({ cardId: id, password, remark })
+const loss: Operation = {
+  ...{ entry: '挂失', title: '会员挂失', icon: 'iconjinzhi', code: 'loss' },
+  shown: card => !isLost(card),
+  rows: () => [secret('会员卡密码'), remark],
+  path: 'member/member/reportLoss',
+  body: lossBody,
+  done: () => '',
+}
+const found: Operation = {
+  ...{ ...loss, entry: '解挂', title: '会员解挂', icon: 'iconwancheng', done: undefined },
+  shown: isLost,
+  path: 'member/member/solveReportLoss',
+}
+
+const rePassWord: Operation = {
+  ...{ entry: '修改密码', title: '修改密码', icon: 'iconshouquan', code: 'updatePws' },
+  rows: () => [
+    secret('会员卡密码', 'oldPassword'),
+    secret('密码', 'newPassword'),
+    secret('确认密码', 'confirmPassword', '请输入确认密码'),
+  ],
+  check({ newPassword = '', confirmPassword = '' }) {
+    if (newPassword !== confirmPassword) return ['两次密码输入不一致', 'confirmPassword']
+    return newPassword ? undefined : ['请输入密码', 'newPassword']
+  },
+  path: 'member/member/updatePass',
+  body: ({ oldPassword, confirmPassword }, { id }) => ({ cardId: id, oldPwd: oldPassword, password: confirmPassword }),
+}
+
+const updateInfo: Operation = {
+  ...{ entry: '修改资料', title: '修改资料', icon: 'iconyonghu', code: 'updateInfo' },
+  fields: ({ phone, memberName, birthday, gender }) => ({
+    ...{ phone, name: memberName, birthday, gender: genderText(gender) },
+  }),
+  rows: () => [
+    text('手机号', 'phone'),
+    text('姓名', 'name', '请输入会员名称'),
+    { label: '性别', field: 'gender', hint: '请选择性别', pick: ({ form }) => pickGender(form.gender) },
+    { label: '生日', field: 'birthday', hint: '请选择生日', pick: ({ form }) => pickBirthday(form.birthday) },
+  ],
+  path: 'member/member/updateMember',
+  json: true,
+  body: ({ phone, name, birthday, gender }, { memberId }) => ({
+    ...{ memberId, phone, name, birthday, gender: genderKey(gender) },
+  }),
+}
+
+const backCard: Operation = {
+  ...{ entry: '退卡', title: '会员退卡', icon: 'icontuihuodanhao', code: 'backCard' },
+  keeps: ['remark'],
+  rows: () => [
+    store('操作门店'),
+    secret('会员密码'),
+    figure('退还押金', 'deposit'),
+    figure('退还余额', 'amount'),
+    figure('退还卡费', 'payAmount'),
+    remark,
+  ],
+  path: 'member/member/checkout',
+  // a typed "0" says that nothing is paid back, an empty text says nothing
+  body: ({ merchantId, password, amount, payAmount, deposit, remark }, { id }) => ({
+    ...{ cardId: id, merchantId, password, amount, payAmount, deposit, remark },
+  }),
+}
+
+/** What can be done with a card, row by row; the first rows close up over what isn't there. */
+export const operations: readonly (readonly Operation[])[] = [
+  [recharge, changePoint, transfer, loss, found],
+  [backCard, rePassWord, updateInfo],
+  [pay],
+]
