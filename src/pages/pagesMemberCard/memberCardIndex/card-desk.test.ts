@@ -145,7 +145,7 @@ describe('money is booked once', () => {
     expect([page.card.remainingAmount, desk.member?.remainingAmount]).toEqual([balance, balance])
 
     const again = press()
-    expect(await say(false)).toContain(`上次保存没有收到结果，可能已经完成。卡内现有储值余额${balance}.00`)
+    expect(await say(false)).toContain(`上次保存没有收到结果，可能已经完成。\n储值余额：${balance}.00`)
     expect(await again).toBe(false)
     expect(await booked()).toBe(1)
 

@@ -161,7 +161,7 @@ export class CardOperation extends Edit {
     this.card = card
     const { remainingAmount, point } = card
     return ask(
-      `上次保存没有收到结果，可能已经完成。卡内现有储值余额${money(remainingAmount)}，剩余积分${money(point)}。是否再次保存?`,
+      `上次保存没有收到结果，可能已经完成。\n储值余额：${money(remainingAmount)}\n剩余积分：${money(point)}\n是否再次保存?`,
     )
   }
 
