@@ -173,7 +173,7 @@ const unitsOf = (goodsItemId: string): Row[] => {
   const first = isWeighed(one)
     ? [
         { id: `${goodsItemId}1`, purchaseUnit: '筐', purchaseRatio: 10, grossWeight: 11.5, tareWeight: 1.5 },
-        { id: `${goodsItemId}2`, purchaseUnit: '斤', purchaseRatio: 2, grossWeight: 0, tareWeight: 0 },
+        { id: `${goodsItemId}2`, purchaseUnit: '斤', purchaseRatio: 0.5, grossWeight: 0, tareWeight: 0 },
       ]
     : [{ id: `${goodsItemId}1`, purchaseUnit: '箱', purchaseRatio: one.boxedNum, grossWeight: 0, tareWeight: 0 }]
   return units().get(goodsItemId) ?? first

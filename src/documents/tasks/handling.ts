@@ -106,9 +106,9 @@ export class Handling {
       if (!(await ask(finishes ? `是否确认${word}成功?` : `是否确认开始${word}?`))) return false
       if (finishes && !((await this.task.mayFinish?.()) ?? true)) return false
       const reply = await sending('加载中...', () => this.post(steps[finishes ? 1 : 0]))
+      if (isRefused(reply)) toastFailure(reply?.message || '操作失败')
       if (isDone(reply)) this.moved(state)
-      else if (isRefused(reply)) toastFailure(reply?.message || '操作失败')
-      // without a word of the server's only the task itself tells
+      // somebody else may have taken the step, or this one's answer was lost: the task itself tells
       else await this.task.init()
       return this.state === state
     } finally {

@@ -8,7 +8,7 @@ import { confirmLocation } from '@/documents/goods/confirm-location'
 import type { LineOwner } from '@/documents/goods/line-popup'
 import { type Card, containing, type Face, type Figure, type Head, linesOf, tintOf } from '@/documents/tasks/task'
 import { open } from '@/platform/dialogs'
-import { toastFailure } from '@/platform/overlay'
+import { toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { bestMatch } from '@/rules/best-match'
 import { hasMovingLocations } from '@/rules/locations'
@@ -40,6 +40,7 @@ const isPicked = (stored: PickLine, line: PickLine): boolean =>
 export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   lines: readonly PickLine[] = shallow([])
   search = ''
+  figureLines = 1
 
   constructor(
     private readonly task: SortingTask,
@@ -52,6 +53,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   private take(row: PickRow): void {
     this.row = row
     this.lines = (row.details ?? []).map(line => opened(line, row))
+    this.figureLines = Math.max(1, ...this.lines.map(line => linesOf(this.figures(line))))
   }
 
   private get byStore(): boolean {
@@ -89,14 +91,15 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   get rows(): readonly PickLine[] {
     return containing(this.lines, this.search, ...(this.byStore ? (['no', 'code'] as const) : receiverFields))
   }
-  get figureLines(): number {
-    return this.lines.reduce((most, line) => Math.max(most, linesOf(this.figures(line))), 1)
-  }
   readonly totals = []
 
   private figures(line: PickLine): Figure[] {
     const { unit = '', purchaseUnit = '' } = line
     const own = (label: string, value: unknown): Figure => ({ label, text: `${money(value)}${unit}` })
+    const places = [
+      ...(this.batches.has(line) ? [{ label: '批次', text: line.batchNo || '--' }] : []),
+      ...(this.sides.length > 0 ? [{ label: '库位', text: line.locationName || '--' }] : []),
+    ]
     if (isWeighed(line)) {
       const weights = hasWeights(line)
       return [
@@ -106,14 +109,14 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
         ...(weights ? [own('净重', line.purchaseRatio)] : []),
         ...(weights ? [own('毛重合计', line.totalGrossWeight), own('皮重合计', line.totalTareWeight)] : []),
         own('净重合计', line.totalCount),
+        ...places,
       ]
     }
     const ratio = { ...own(`每(${purchaseUnit})含(${unit})的数量`, line.purchaseRatio), wide: true }
     return [
       { label: '分拣数量', text: `${money(line.unitCount)}${purchaseUnit}` },
       own('要货数量', line.adviceCount),
-      ...(this.batches.has(line) ? [{ label: '批次', text: line.batchNo || '--' }] : []),
-      ...(this.sides.length > 0 ? [{ label: '库位', text: line.locationName || '--' }] : []),
+      ...places,
       ...(purchaseUnit === unit ? [] : [{ ...ratio, text: `${ratio.text}/${purchaseUnit}` }]),
       { ...own('本次分拣数量合计', line.totalCount), wide: true },
     ]
@@ -132,7 +135,10 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   // ---- finding a line ----
 
   async operate(line: PickLine): Promise<void> {
-    if (!this.task.handling.open || !(await this.settled())) return
+    const { handling, show, form } = this.task
+    // who could take the work up again is told how it stands
+    if (!handling.open && !show) toast(form.handleStateText)
+    if (!handling.open || !(await this.settled())) return
     const index = this.lines.findIndex(other => isSame(other, line))
     const item = this.lines[index]
     if (item) await open(ControlGood, { popup: new PickPopup(this, { item, type: 'edit', index }) })
@@ -178,21 +184,16 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     return hasMovingLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
   }
 
-  /** Nobody knows whether the last pick was stored. */
-  private unanswered = false
-
-  /** Loads the row again after a pick without an answer; false while the server can't be asked. */
+  /** Loads the lines again after a pick without an answer; false while the server can't be asked. */
   private async settled(): Promise<boolean> {
-    if (!this.unanswered) return true
-    const row = await this.task.reloadRow(this.row)
-    if (!row) return false
-    this.take(row)
-    this.unanswered = false
-    return true
+    if (!this.task.uncertain) return true
+    const row = await this.task.current(this.row)
+    if (row) this.take(row)
+    return row !== undefined
   }
 
   async confirmEdit(picked: PickLine): Promise<boolean> {
-    const again = this.unanswered
+    const again = this.task.uncertain
     if (!(await this.settled())) return false
     const index = this.lines.findIndex(line => isSame(line, picked))
     // what the server holds by now isn't sent a second time
@@ -212,9 +213,11 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
         ...Object.fromEntries([...numbers, ...sentAsIs].map(field => [field, stored[field]])),
       }),
     )
-    if (isDone(reply)) this.lines = this.lines.map((other, at) => (at === index ? stored : other))
-    else if (isRefused(reply)) toastFailure(reply?.message || '拣货失败', 3000)
-    else this.unanswered = true
+    if (isDone(reply)) {
+      this.lines = this.lines.map((other, at) => (at === index ? stored : other))
+      this.figureLines = Math.max(this.figureLines, linesOf(this.figures(stored)))
+    } else if (isRefused(reply)) toastFailure(reply?.message || '拣货失败', 3000)
+    else this.task.uncertain = true
     return isDone(reply)
   }
 }

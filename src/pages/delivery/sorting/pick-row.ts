@@ -54,13 +54,19 @@ const headFields = ['no', 'code', 'name', 'img', 'goodsSpec', 'boxedNum', 'unit'
 
 /** A line as it is picked: what it lacks comes from its goods' row, and from what nobody has said otherwise. */
 export function opened(line: PickLine, row: PickRow): PickLine {
-  const fill = (values: Partial<PickLine>, onto: PickLine) => ({
-    ...onto,
-    ...Object.fromEntries(Object.entries(values).filter(([field]) => isMissing(onto[field as keyof PickLine]))),
-  })
-  const known = fill(Object.fromEntries(headFields.map(field => [field, row[field]])), line)
-  const first = isWeighed(known) ? { unitCount: 0, grossWeight: 1, tareWeight: 1 } : { purchaseRatio: 1 }
-  return fill({ purchaseUnit: known.unit, ...first }, known)
+  const full: PickLine = { ...line }
+  const fill = <Field extends keyof PickLine>(field: Field, value: PickLine[Field]) => {
+    if (isMissing(full[field])) full[field] = value
+  }
+  for (const field of headFields) fill(field, row[field])
+  fill('purchaseUnit', full.unit)
+  if (!isWeighed(full)) fill('purchaseRatio', 1)
+  else {
+    fill('unitCount', 0)
+    fill('grossWeight', 1)
+    fill('tareWeight', 1)
+  }
+  return full
 }
 
 /** Whether what is picked is put on the scales piece by piece: boxes, or goods that are themselves counted. */

@@ -3,6 +3,7 @@ import { $http, contentOf, isDone, type ResponseEnvelope, reading } from '@/comm
 import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { Batches } from '@/documents/goods/batches'
+import { CodeQueue } from '@/documents/goods/code-queue'
 import { Handling } from '@/documents/tasks/handling'
 import { type Card, containing, type Fact, type Figure, type Head, type Task, tintOf } from '@/documents/tasks/task'
 import { flattenEnums } from '@/forms/reply-fields'
@@ -30,7 +31,9 @@ interface TaskReply {
 export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   readonly title = '分拣任务单处理'
   /** Where the server keeps the task. */
-  readonly address: string = 'voucher/pickVouchers'
+  get address(): string {
+    return 'voucher/pickVouchers'
+  }
 
   readonly selectId: string
   readonly show: boolean
@@ -106,9 +109,13 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     this.tableData = (method === 'BRANCH' ? voucher?.branchDetails : voucher?.goodsDetails) ?? []
   }
 
+  /** An answer was lost: what is on the screen may not be what the server holds. */
+  uncertain = false
+
   /** Loads the rows again: others pick too, and may have finished the task. */
   private async reload(method = this.method): Promise<boolean> {
     const reply = await this.load(method)
+    this.uncertain = !reply
     if (!reply) return false
     const { handleState, handleStateText } = flattenEnums(reply.voucher ?? {})
     if (handleState) Object.assign(this.form, { handleState, handleStateText })
@@ -116,11 +123,14 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     return true
   }
 
-  /** A row as the server has it now. */
-  async reloadRow(row: PickRow): Promise<PickRow | undefined> {
+  /** A row as the server has it; nothing while that can't be known. */
+  async current(row: PickRow): Promise<PickRow | undefined> {
+    if (!this.uncertain) return row
     if (!(await this.reload())) return undefined
-    const keys = this.method === 'BRANCH' ? (['merchantId', 'customerId', 'merchantNo'] as const) : (['no'] as const)
-    return this.tableData.find(other => keys.every(key => other[key] === row[key]))
+    const keys = this.method === 'BRANCH' ? (['merchantId', 'customerId'] as const) : (['no'] as const)
+    const found = this.tableData.find(other => keys.every(key => other[key] === row[key]))
+    if (!found) toastFailure('单据已被他人修改')
+    return found
   }
 
   // ---- the head ----
@@ -171,10 +181,22 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
       ...(this.method === 'BRANCH' ? receiverFields : (['spell'] as const)),
     )
   }
+
+  private named(code: string): PickRow | undefined {
+    return this.method === 'GOODS' ? this.tableData.find(goods => isNamed(goods, code)) : undefined
+  }
+  private readonly scanned = new CodeQueue(
+    async code => {
+      const row = this.named(code)
+      if (row && !this.left && !this.opened) await this.operate(row)
+      return row !== undefined && this.opened !== undefined
+    },
+    codes => toastFailure(`未录入${codes}`, 3000),
+  )
   find(code: string): boolean {
-    const row = this.method === 'GOODS' && this.tableData.find(goods => isNamed(goods, code))
-    if (row) this.operate(row)
-    return Boolean(row)
+    const found = this.named(code) !== undefined
+    if (found) void this.scanned.add(code)
+    return found
   }
 
   readonly figureLines: number = 1
@@ -190,8 +212,9 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     return { name, note, figures: this.figures(row), tint: tintOf(row.count, row.adviceCount) }
   }
 
-  operate(row: PickRow): void {
-    this.opened = new PickList(this, row)
+  async operate(row: PickRow): Promise<void> {
+    const current = await this.current(row)
+    if (current && !this.left) this.opened = new PickList(this, current)
   }
 
   get totals() {

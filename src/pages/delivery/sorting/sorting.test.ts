@@ -1,0 +1,260 @@
+import { expect, test, vi } from 'vitest'
+import { $http } from '@/common/http'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import { SelectBatch, SelectCustomer } from '@/select-model'
+import { answer, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
+import type { PickList } from './pick-list'
+import type { PickPopup } from './pick-popup'
+import { type PickLine, totalsOf } from './pick-row'
+import { NewUnit, PurchaseUnits } from './purchase-units'
+import { SortingTask } from './sorting-task'
+
+const desk = useDesk()
+
+test.each<[string, PickLine, Partial<PickLine>]>([
+  ['boxes of pieces', { unit: '瓶', purchaseUnit: '箱', unitCount: '2', purchaseRatio: 12 }, { totalCount: 24 }],
+  ['at most four decimals', { unit: '瓶', unitCount: 1, purchaseRatio: '0.33333' }, { totalCount: 0.3333 }],
+  [
+    '10 斤 are 5 KG',
+    { hasWeigh: '1', unit: 'KG', purchaseUnit: '斤', unitCount: '10' },
+    { totalCount: 5, purchaseRatio: 2 },
+  ],
+  [
+    '3 KG are 6 斤',
+    { hasWeigh: 1, unit: '斤', purchaseUnit: 'KG', unitCount: 3 },
+    { totalCount: 6, purchaseRatio: 0.5 },
+  ],
+  ['500 克 are half a 千克', { hasWeigh: 1, unit: '千克', purchaseUnit: '克', unitCount: 500 }, { totalCount: 0.5 }],
+  [
+    'crates on the scales',
+    { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: '4', grossWeight: '10.5', tareWeight: '0.5' },
+    { purchaseRatio: 10, totalCount: 40, totalGrossWeight: 42, totalTareWeight: 2 },
+  ],
+  [
+    'nothing but the crate',
+    { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: 4, grossWeight: 2, tareWeight: 2 },
+    { purchaseRatio: 0, totalCount: 0 },
+  ],
+])('a pick: %s', (_, line, totals) => {
+  expect(totalsOf(line)).toMatchObject(totals)
+})
+
+const wafers = { goodsItemId: '1041', unit: '盒', hasWeigh: '0', spell: 'sdbg' }
+const apples = { goodsItemId: '1168', unit: 'kg', hasWeigh: '1', spell: 'hfspg' }
+const stores = [
+  { merchantId: '111', merchantNo: '0001', merchantName: '人民路店' },
+  { merchantId: '113', merchantNo: '0003', merchantName: '中山路店' },
+]
+
+/** Opens a task for two stores, each with packed goods and weighed ones. */
+async function openTask(voucher: object = {}, query: Record<string, string> = {}): Promise<SortingTask> {
+  const { id } = await desk.order('document', {
+    voucherType: 'SL_REQUIRE_PICK',
+    voucher: { state: 'AUDIT', handleState: 'PICKING', merchantId: '101', warehouseId: '1011', ...voucher },
+    details: [wafers, apples].flatMap(goods =>
+      stores.map(store => ({ ...goods, ...store, warehouseId: '1011', adviceCount: 10, count: 0 })),
+    ),
+  })
+  const page = new SortingTask(openScreen('/pages/delivery/sortingTask/add', { id, ...query }))
+  await page.init()
+  return page
+}
+
+async function openRow(page: SortingTask, at = 0): Promise<PickList> {
+  await page.operate(page.rows[at]!)
+  return page.opened!
+}
+
+/** Taps a store's line. */
+async function openLine(list: PickList, at = 0): Promise<PickPopup> {
+  void list.operate(list.rows[at]!)
+  const popup = (await shown(ControlGood)).props.popup as PickPopup
+  popup.start()
+  return popup
+}
+
+/** Enter, as the popup on the screen takes it: it closes once the line is stored. */
+async function enter(popup: PickPopup): Promise<boolean> {
+  const line = await popup.changeValue('enter')
+  if (line) dialogs.at(-1)?.end(line)
+  return line !== undefined
+}
+
+const sent = async (path = 'pickingGoods') => (await desk.requests(path)).map(({ body }) => body)
+
+test('whoever opens a task for it begins it; who only views it begins, moves and picks nothing', async () => {
+  const page = await openTask({ handleState: 'NO' })
+  await vi.waitUntil(() => page.handling.open)
+  expect(page.handling.label).toBe('正在分拣')
+
+  const viewed = await openTask({ handleState: 'NO' }, { show: '1' })
+  await viewed.handling.choose()
+  const list = await openRow(viewed)
+  await list.operate(list.rows[0]!)
+  viewed.method = 'BRANCH'
+  expect(list.find('100001')).toBe(false)
+  expect([dialogs.length, viewed.handling.label, (await sent('startPicking')).length]).toEqual([0, '未分拣', 1])
+})
+
+test('each pick is stored at once, and the rows tell it when their lines are left', async () => {
+  const page = await openTask()
+  const list = await openRow(page, 1)
+  const popup = await openLine(list)
+  popup.goodMsg.purchaseUnit = '筐'
+  await typeInto(popup, 'unitCount', '2')
+  await typeInto(popup, 'grossWeight', '4')
+  await typeInto(popup, 'tareWeight', '5')
+  expect(await enter(popup)).toBe(false)
+  expect([overlay.toast, await sent()]).toEqual(['皮重不能大于毛重，请重新填写', []])
+
+  await typeInto(popup, 'tareWeight', '0.5')
+  expect(await enter(popup)).toBe(true)
+  expect(await sent()).toEqual([
+    expect.objectContaining({
+      ...{ goodsId: '1168', merchantId: '111', warehouseId: '1011', purchaseUnit: '筐' },
+      ...{ unitCount: 2, grossWeight: 4, tareWeight: 0.5, purchaseRatio: 3.5 },
+    }),
+  ])
+  expect([list.lines[0]?.totalCount, list.lines[1]?.totalCount]).toEqual([7, undefined])
+  await page.goBack()
+  expect(page.rows[1]).toMatchObject({ count: 7, noPickingCount: 13 })
+})
+
+test('a pick whose answer was lost is looked up before anything is sent again', async () => {
+  const page = await openTask()
+  const list = await openRow(page)
+  const popup = await openLine(list)
+  await typeInto(popup, 'unitCount', '6')
+  await desk.order('on', { path: 'pickingGoods', drop: true })
+  expect([await enter(popup), popup.goodMsg.unitCount]).toEqual([false, '6'])
+  // while the server can't be asked, nothing goes out
+  await desk.order('on', { path: 'pickVouchers', refuse: true })
+  expect(await enter(popup)).toBe(false)
+  expect([await enter(popup), (await sent()).length, list.lines[0]?.count]).toEqual([true, 1, 6])
+
+  // this one never arrived
+  const next = await openLine(list, 1)
+  await typeInto(next, 'unitCount', '5')
+  await desk.order('on', { path: 'pickingGoods', refuse: true })
+  expect(await enter(next)).toBe(false)
+  expect([await enter(next), list.lines.map(line => line.totalCount)]).toEqual([true, [6, 5]])
+})
+
+test('what a colleague has done meanwhile is said, and what was typed stays', async () => {
+  const page = await openTask({ warehouseId: '1013' })
+  const list = await openRow(page, 1)
+  const popup = await openLine(list)
+  await typeInto(popup, 'unitCount', '3')
+  expect(await enter(popup)).toBe(false)
+  expect(overlay.toast).toBe('请选择批次号')
+  const batch = (count: number) => ({ id: 'gone', batchNo: 'PC1', count, price: 3 })
+  const pick = () => popup.choices().find(({ label }) => label === '批次号')!.pick!()
+  await Promise.all([pick(), answer(SelectBatch, batch(2))])
+  expect(await enter(popup)).toBe(false)
+  expect(overlay.toast).toBe('分拣数量不能大于批次库存数量')
+  await Promise.all([pick(), answer(SelectBatch, batch(8))])
+  expect(await enter(popup)).toBe(false)
+  expect(overlay.toast).toContain('的批次【PC1】库存不足')
+
+  await $http.post(`voucher/pickVouchers/${page.selectId}/finishPicking`)
+  expect(await enter(popup)).toBe(false)
+  expect([overlay.toast, popup.goodMsg.unitCount]).toEqual(['分拣任务不在分拣中，不能拣货', '3'])
+  dialogs.at(-1)?.end()
+  await page.goBack()
+  expect([page.handling.label, page.handling.open]).toEqual(['分拣完成', false])
+})
+
+test('another way out reaches the open popup; a moving location is chosen with each pick', async () => {
+  const page = await openTask({ warehouseId: '1014', warehouseBatchOutWay: 'XJXC' })
+  page.form.warehouseBatchOutWay = 'XJXC'
+  const list = await openRow(page)
+  const popup = await openLine(list)
+  const labels = () => popup.choices().map(({ label }) => label)
+  expect(labels()).not.toContain('批次号')
+  Object.assign(page.form, page.batches.chosen('BO'))
+  expect(labels()).toContain('批次号')
+  Object.assign(page.form, page.batches.chosen('CK'))
+
+  await typeInto(popup, 'unitCount', '2')
+  const away = enter(popup)
+  await answer(WarehouseLocation)
+  expect([await away, (await sent()).length]).toEqual([false, 0])
+  const stored = enter(popup)
+  const { line } = await answer(WarehouseLocation, { ...popup.goodMsg, locationId: '7', locationName: 'A7' })
+  expect([await stored, (line as PickLine).unitCount, list.lines[0]?.locationName]).toEqual([true, '2', 'A7'])
+})
+
+test('store by store a scanned code opens its goods; the next one waits until the popup is done with', async () => {
+  const page = await openTask()
+  void page.head.facts.find(({ label }) => label === '分拣方式')!.pick!()
+  await answer(SelectCustomer, { key: 'BRANCH', text: '按门店分拣' })
+  await vi.waitUntil(() => page.method === 'BRANCH')
+  expect(page.rows.map(row => page.card(row).name)).toEqual(['人民路店', '中山路店'])
+  page.search = '0003'
+  expect(page.rows).toHaveLength(1)
+
+  const list = await openRow(page)
+  expect([list.find('100128'), list.find('100001'), list.find('nothing')]).toEqual([true, true, true])
+  const first = await shown(ControlGood)
+  expect((first.props.popup as PickPopup).goodMsg.no).toBe('100128')
+  first.end()
+  await vi.waitUntil(() => dialogs.length > 0)
+  expect((dialogs[0]!.props.popup as PickPopup).goodMsg.no).toBe('100001')
+  dialogs[0]!.end()
+  await vi.waitUntil(() => overlay.toast === '未查询到商品：nothing')
+})
+
+test('the search follows its text, and a code that names a goods opens it', async () => {
+  const page = await openTask()
+  const [goods] = page.rows
+  page.search = 'SDB'
+  expect(page.rows).toEqual([goods])
+  page.search = ''
+  expect([page.rows.length, page.find('nothing'), page.find('100128')]).toEqual([2, false, true])
+  await vi.waitUntil(() => page.opened)
+  expect(page.opened!.head.over).toContain('100128')
+})
+
+test('a task is finished although something is missing, and taken up again', async () => {
+  const page = await openTask()
+  const move = async (state: 'PICKING' | 'FINISH') => {
+    const moved = page.handling.moveTo(state)
+    return [await say(true), await moved, page.handling.label]
+  }
+  expect(await page.handling.moveTo('PICKING')).toBe(false)
+  // the answer is lost: the task itself tells
+  await desk.order('on', { path: 'finishPicking', drop: true })
+  expect(await move('FINISH')).toEqual(['是否确认分拣成功?', true, '分拣完成'])
+  await desk.order('on', { path: 'startPicking', reply: { status: 5000, success: false, message: '已在出库' } })
+  expect(await move('PICKING')).toEqual(['是否确认开始分拣?', false, '分拣完成'])
+  expect(overlay.toast).toBe('已在出库')
+  expect(await move('PICKING')).toEqual(['是否确认开始分拣?', true, '正在分拣'])
+})
+
+test('a unit is added to the whole list of its goods, and only to one that has come', async () => {
+  const goods = { goodsId: '1168', unit: 'kg', hasWeigh: '1' }
+  await desk.order('on', { path: 'getGoodsUnits', reply: { status: 5000, success: false, message: '稍后再试' } })
+  const units = new PurchaseUnits(goods)
+  await units.load()
+  expect([units.stored, units.offered.map(one => one.purchaseUnit)]).toEqual([undefined, ['kg']])
+
+  await units.load()
+  const unit = new NewUnit(units)
+  expect([await unit.save(), overlay.toast]).toEqual([false, '请输入包装单位'])
+  unit.purchaseUnit = '袋'
+  unit.tareWeight = '2'
+  unit.weighed()
+  unit.grossWeight = '12'
+  unit.weighed()
+  expect([unit.tareWeight, unit.purchaseRatio]).toEqual(['2.00', '10.00'])
+  expect(await unit.save()).toBe(true)
+  const [body] = (await sent('deliveryPurchaseUnits/create')) as { unitList: object[] }[]
+  expect(body!.unitList).toMatchObject([
+    { purchaseUnit: '筐' },
+    { purchaseUnit: '斤' },
+    { purchaseUnit: '袋', purchaseRatio: 10, grossWeight: 12, tareWeight: 2 },
+  ])
+})
