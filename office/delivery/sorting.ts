@@ -9,6 +9,7 @@ import type { Context, Part, Routes } from '../desk/desk.ts'
 import { stepRoutes } from '../desk/documents.ts'
 import type { DocumentType, Step, Stored } from '../documents/document-type.ts'
 import { pick } from '../documents/example-fields.ts'
+import { withTexts } from '../documents/header.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { kept } from '../protocol/kept.ts'
 
@@ -179,6 +180,38 @@ const unitsOf = (goodsItemId: string): Row[] => {
   return units().get(goodsItemId) ?? first
 }
 
+/** The lines of the stores' requests that are sorted without a task. */
+const requests = kept(() => new Map<string, Stored>())
+
+/** A request as the centre sorts it: out of the centre's warehouse, for one store. */
+function requestOf({ desk }: Context, id: string): Stored {
+  const { voucher, details, ...stored } = desk.documents.find(id, 'SL_REQUIRE_APPLY')
+  const { centreId, centreWarehouseId, centreWarehouseName } = voucher
+  const place = {
+    ...{ merchantId: centreId, warehouseId: centreWarehouseId, warehouseName: centreWarehouseName },
+    ...{ hasBatch: voucher.centreHasBatch, locationManage: voucher.centreLocationManage },
+    warehouseBatchOutWay: voucher.centreWarehouseBatchOutWay,
+  }
+  const known = requests().get(id)
+  const header = { ...voucher, handleState: voucher.handleState ?? 'NO', ...place }
+  const lines = () =>
+    details.map(({ goodsItemId, count }, i) => ({
+      ...pickLine(findGoodsItem(goodsItemId)!, String(voucher.merchantId), i, header),
+      ...{ applyCount: count, adviceCount: count },
+    }))
+  const request = { ...stored, voucher: header, details: known?.details ?? lines() }
+  requests().set(id, request)
+  return request
+}
+
+const sortRequest =
+  (handleState: string) =>
+  (context: Context, id: string): null => {
+    if (requestOf(context, id).voucher.handleState === 'STORE_OUT') throw new Refusal('要货单已出库')
+    context.desk.documents.find(id, 'SL_REQUIRE_APPLY').voucher.handleState = handleState
+    return null
+  }
+
 const find = ({ desk }: Context, id: string) => desk.documents.find(id, 'SL_REQUIRE_PICK')
 
 const routes: Routes = {
@@ -191,6 +224,21 @@ const routes: Routes = {
   ...stepRoutes('voucher/pickVouchers', 'startPicking', 'finishPicking'),
   'POST voucher/pickVouchers/:id/pickingGoods': (context, id) => {
     store(find(context, id), context.call.body as Row, context.desk.now())
+    return null
+  },
+
+  'POST voucher/branchApplyVouchers/:id/getNormalDetails': (context, id) => {
+    const request = requestOf(context, id)
+    const voucher = withTexts(request.voucher, types.SL_REQUIRE_PICK!.texts)
+    return {
+      settings: types.SL_REQUIRE_PICK!.settings,
+      voucher: { ...voucher, ...rows(request.details, context.call.params.summaryMethod) },
+    }
+  },
+  'POST voucher/branchApplyVouchers/:id/startPicking': sortRequest('PICKING'),
+  'POST voucher/branchApplyVouchers/:id/finishPicking': sortRequest('FINISH'),
+  'POST voucher/branchApplyVouchers/:id/pickingGoods': (context, id) => {
+    store(requestOf(context, id), context.call.body as Row, context.desk.now())
     return null
   },
 

@@ -1,18 +1,18 @@
 import { makeDocument, signedIn } from '../signed-in.mjs'
 
-const SLOWER = 6
+export const SLOWER = 6
 const LINES = 3_000
 const DOCUMENTS = 500
 const RUNS = 9
 
 const sorted = runs => [...runs].sort((a, b) => a - b)
-const median = runs => sorted(runs)[runs.length >> 1]
+export const median = runs => sorted(runs)[runs.length >> 1]
 
 /**
  * In the page: `until` tells how long after it has `begun` the first frame that shows something is drawn. What it needs
  * for that is made before, since the measuring is slowed too.
  */
-function watchFrames() {
+export function watchFrames() {
   window.until = seen =>
     new Promise(resolve => {
       const drawn = () => resolve(performance.now() - window.begun)
@@ -54,7 +54,8 @@ async function openDocument(page) {
   await page.locator('.line').first().waitFor()
 }
 
-async function storeLine(page) {
+/** Types a figure into the open popup; answers how long after the reply to it, or after Enter, the popup is gone. */
+export async function storeLine(page) {
   await page.waitForFunction(popupOpen)
   await page.getByRole('button', { name: '1', exact: true }).last().click()
   await page.waitForTimeout(300)

@@ -141,7 +141,9 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     if (!handling.open || !(await this.settled())) return
     const index = this.lines.findIndex(other => isSame(other, line))
     const item = this.lines[index]
-    if (item) await open(ControlGood, { popup: new PickPopup(this, { item, type: 'edit', index }) })
+    if (!item) return
+    const shown = this.task.tellsBoxes ? item : { ...item, boxedNum: '' }
+    await open(ControlGood, { popup: new PickPopup(this, { item: shown, type: 'edit', index }) })
   }
 
   private readonly scanned = new CodeQueue(

@@ -4,7 +4,7 @@ import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { amountWord, isWeighed } from '@/rules/weights'
 import type { PickList } from './pick-list'
-import { hasWeights, type PickLine, totalsOf } from './pick-row'
+import { hasWeights, type PickLine, receiverName, totalsOf } from './pick-row'
 import SelectUnitList from './SelectUnitList.vue'
 
 const TOO_HEAVY = '皮重不能大于毛重，请重新填写'
@@ -50,6 +50,7 @@ export class PickPopup extends LinePopup<PickList> {
     const asked = { label: `要货${amountWord(purchaseUnit)}`, text: `${countFormat(adviceCount)}${unit ?? ''}` }
     const pick = () => this.pickUnit()
     return [
+      { label: '门店', text: receiverName(this.line) },
       asked,
       ...(isWeighed(this.line) ? [{ label: '分拣单位', text: purchaseUnit ?? '', pick }] : []),
       ...super.choices(),

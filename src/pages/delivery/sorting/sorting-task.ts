@@ -35,6 +35,9 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     return 'voucher/pickVouchers'
   }
 
+  /** Whether a pick's popup says how many of a goods come in a box. */
+  readonly tellsBoxes: boolean = true
+
   readonly selectId: string
   readonly show: boolean
   loading: 'running' | 'done' | 'failed' = 'running'

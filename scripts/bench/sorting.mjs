@@ -1,0 +1,49 @@
+import { signedIn } from '../signed-in.mjs'
+import { median, SLOWER, storeLine, watchFrames } from './slow-phone.mjs'
+
+const SIZES = [20, 500]
+const RUNS = 9
+
+/** A task of many goods for one store. */
+const makeTask = (office, lines) =>
+  office('document', {
+    voucherType: 'SL_REQUIRE_PICK',
+    voucher: { state: 'AUDIT', handleState: 'PICKING', hasWeigh: '0', purchaseId: '3001', warehouseId: '1011' },
+    details: Array.from({ length: lines }, (_, i) => ({
+      ...{ goodsItemId: String(101041 + i), unit: '盒', hasWeigh: '0', adviceCount: 5, count: 0 },
+      ...{ merchantId: '111', merchantNo: '0001', merchantName: '人民路店', warehouseId: '1011' },
+    })),
+  })
+
+async function measure(browser, address, lines) {
+  const { page, office } = await signedIn(browser, address, `bench sorting ${lines}`)
+  page.setDefaultTimeout(20_000)
+  await makeTask(office, lines)
+  await page.getByText('分拣任务', { exact: true }).first().click()
+  await page.getByRole('button', { name: '开始分拣' }).first().click()
+  await page.getByRole('button', { name: /分拣方式/ }).click()
+  await page.getByRole('button', { name: '按门店分拣' }).last().click()
+  await page.getByText('人民路店').click()
+  const row = page.getByText('要货数量').locator('visible=true')
+  await row.first().waitFor()
+  await page.evaluate(watchFrames)
+  const session = await page.context().newCDPSession(page)
+  await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
+  const picked = []
+  for (let i = 0; i < RUNS; i++) {
+    await row.nth(i % 4).click()
+    picked.push(await storeLine(page))
+    await page.waitForTimeout(300)
+  }
+  await page.context().close()
+  return median(picked)
+}
+
+/** A pick costs the same in a short task and in a long one. */
+export async function bench({ browser, address }) {
+  console.log(`\nA pick, from its reply to the closed popup, with the processor slowed ${SLOWER} times`)
+  for (const lines of SIZES) {
+    const time = await measure(browser, address, lines)
+    console.log(`  among ${String(lines).padStart(3)} goods${time.toFixed(0).padStart(6)} ms`)
+  }
+}

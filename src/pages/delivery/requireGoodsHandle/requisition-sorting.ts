@@ -1,0 +1,56 @@
+import { $http } from '@/common/http'
+import { countFormat } from '@/common/number-format'
+import type { Card, Fact, Head } from '@/documents/tasks/task'
+import type { PickRow, SummaryMethod } from '../sorting/pick-row'
+import { SortingTask } from '../sorting/sorting-task'
+
+/** What one store has asked for is sorted without a task of its own. */
+export class RequisitionSorting extends SortingTask {
+  override get address(): string {
+    return 'voucher/branchApplyVouchers'
+  }
+  override readonly tellsBoxes = false
+
+  protected override fetchTask(method: SummaryMethod) {
+    const summaryMethod = method === 'BRANCH' ? method : ''
+    return $http.post<object>(`${this.address}/${encodeURIComponent(this.selectId)}/getNormalDetails`, {
+      voucherId: this.selectId,
+      summaryMethod,
+    })
+  }
+
+  override get head(): Head {
+    return { ...super.head, over: '' }
+  }
+  protected override get facts(): Fact[] {
+    const [warehouse, ...checked] = this.told
+    const { no, handleStateText } = this.form
+    return [
+      { label: '单据编号', text: no ?? '' },
+      warehouse!,
+      { label: '分拣状态', text: handleStateText ?? '' },
+      ...checked,
+      ...this.choices,
+    ]
+  }
+
+  override readonly figureLines = 2
+  override card(row: PickRow): Card {
+    const word = this.method === 'BRANCH' ? '总量' : Number(row.hasWeigh) === 0 ? '数量' : '重量'
+    const figure = (label: string, value: unknown) => ({ label: label + word, text: countFormat(value) })
+    return {
+      ...super.card(row),
+      tint: '',
+      figures: [
+        figure('机构要货', row.applyCount),
+        figure('建议拣货', row.adviceCount),
+        figure('已拣货', row.count),
+        figure('未拣货', row.noPickingCount),
+      ],
+    }
+  }
+
+  override get totals() {
+    return super.totals.slice(0, 1)
+  }
+}
