@@ -1,0 +1,89 @@
+import type { Page } from '@playwright/test'
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+const stores = [
+  { merchantId: '111', merchantNo: '0001', merchantName: '人民路店' },
+  { merchantId: '113', merchantNo: '0003', merchantName: '中山路店' },
+]
+const goods = [
+  { goodsItemId: '1172', spell: 'jfpt', hasWeigh: '1', unit: 'kg', adviceCount: 20 },
+  { goodsItemId: '1043', spell: 'sdbg', hasWeigh: '0', unit: '盒', adviceCount: 6 },
+]
+
+/** Types into the search field as a scanner does, or as a user on the phone's keyboard. */
+async function search(page: Page, hint: string, text: string, enter = true): Promise<void> {
+  await expect(page.getByLabel(hint).filter({ visible: true })).toBeFocused()
+  await page.keyboard.type(text)
+  if (enter) await page.keyboard.press('Enter')
+}
+
+test('a sorter works through his task: by short code, by tap and by scanner, with batches and locations', async ({
+  page,
+  office,
+}) => {
+  await office('document', {
+    voucherType: 'SL_REQUIRE_PICK',
+    voucher: {
+      ...{ state: 'AUDIT', handleState: 'NO', hasWeigh: '0', purchaseId: '3001' },
+      ...{ merchantId: '101', warehouseId: '1014' },
+    },
+    details: goods.flatMap(one => stores.map(store => ({ ...one, ...store, warehouseId: '1014', count: 0 }))),
+  })
+  await signIn(page)
+  const task = new DocumentSteps(page)
+  const { button, text, sheet } = task
+  await button('分拣任务').last().click()
+  await button('开始分拣').first().click()
+  await expect(button('正在分拣')).toBeVisible()
+
+  await search(page, '请输入商品简码搜索', 'JFP', false)
+  await expect(text('商品数量：1')).toBeVisible()
+  await text('巨峰葡萄').click()
+  await text('人民路店').click()
+  await sheet('拣货').getByRole('button', { name: 'kg' }).click()
+  await sheet('选择单位').getByRole('button', { name: /筐/ }).click()
+  await task.type('1')
+  await task.batch('拣货')
+  await task.enter()
+  await sheet('选择库位').getByRole('button', { name: '确定' }).click()
+  await expect(text('净重合计：10.00kg')).toBeVisible()
+  await page.goBack()
+  await expect(text('已拣：10.000')).toBeVisible()
+
+  await button(/分拣方式/).click()
+  await sheet('选择分拣方式').getByText('按门店分拣').click()
+  await text('中山路店').click()
+  await search(page, '请扫描或输入商品条码/编号', '100003')
+  await task.type('5')
+  await task.batch('拣货')
+  await task.enter()
+  await sheet('选择库位').getByRole('button', { name: '确定' }).click()
+  await expect(text('本次分拣数量合计：5.00盒')).toBeVisible()
+  await page.goBack()
+
+  // something is missing, and the task is finished all the same
+  await button('正在分拣').click()
+  await sheet('选择分拣状态').getByText('分拣完成').click()
+  await task.confirm()
+  await expect(button('分拣完成')).toBeVisible()
+  await page.goBack()
+  await expect(text(/待拣：37.000 已拣：15.000/)).toBeVisible()
+})
+
+test("a store's request is sorted on a screen that only its address opens", async ({ page, office }) => {
+  const { id } = (await office('document', {
+    voucherType: 'SL_REQUIRE_APPLY',
+    voucher: { state: 'AUDIT', merchantId: '111', warehouseId: '1111', centreId: '101', centreWarehouseId: '1011' },
+    details: goods.map(({ goodsItemId, adviceCount }) => ({ goodsItemId, count: adviceCount })),
+  })) as { id: string }
+  await signIn(page, 'lin', `#/pages/delivery/requireGoodsHandle/add?id=${id}`)
+  const task = new DocumentSteps(page)
+  await expect(task.button('正在分拣')).toBeVisible()
+  await task.text('巨峰葡萄').click()
+  await task.text('人民路店').click()
+  await task.type('20')
+  await task.enter()
+  await page.goBack()
+  await expect(task.text('已拣货重量：20.000')).toBeVisible()
+})
