@@ -285,7 +285,7 @@ export abstract class VoucherProtocol extends Edit {
       return false
     }
     const loaded = await this.init('saved')
-    if (loaded) toastSuccess(action === 'AUDIT' ? this.form.stateText : '保存成功')
+    if (loaded) toastSuccess(action === 'AUDIT' ? (this.mark[0] ?? this.form.stateText) : '保存成功')
     if (loaded && action === 'AUDIT' && this.isClosed(this.form)) this.auditConfirm()
     return loaded
   }

@@ -9,7 +9,7 @@ import { amount, LinePopup, price, quantity } from '@/documents/goods/line-popup
 import { parseSettings } from '@/forms/reply-fields'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { amountOf, isMissing, orderedTone, smallUnits, sum } from '@/rules/amounts'
+import { amountOf, isMissing, orderedTone, runningSum, smallUnits, sum } from '@/rules/amounts'
 import { between, nextChecks, saveChecks, settledRows, transferable } from '../transfer-edit'
 
 const acceptedCount = (line: GoodsLine) => toNumber(line.confirmCount)
@@ -18,6 +18,7 @@ const acceptedAmount = (line: GoodsLine) => toNumber(line.confirmAmount)
 /** A store takes in what another one has sent. */
 export default class TransferAcceptance extends AcceptanceEdit {
   override readonly buttons = ['验收保存', '验收审核'] as const
+  override readonly numbers = ['price', 'confirmCount', 'confirmAmount', 'totalCheckCount'] as const
 
   private lacksHandler = false
   readonly headerRows = [
@@ -54,8 +55,10 @@ export default class TransferAcceptance extends AcceptanceEdit {
     return super.approvable || this.isSaved
   }
 
+  private readonly cameInAll = runningSum(acceptedCount)
+  private readonly costsInAll = runningSum(acceptedAmount)
   protected override extras() {
-    return { confirmCount: sum(this.tableData, acceptedCount), confirmAmount: sum(this.tableData, acceptedAmount) }
+    return { confirmCount: this.cameInAll(this.tableData), confirmAmount: this.costsInAll(this.tableData) }
   }
   protected override sentLines() {
     return shareCosts(
@@ -125,7 +128,6 @@ export function shareCosts(lines: readonly GoodsLine[], expenses: number): Goods
     const costPrice = $calculate.jia(payPrice, line.price)
     return {
       ...line,
-      confirmCount,
       payPrice,
       payTotalAmount: $calculate.cheng(payPrice, confirmCount),
       costPrice,

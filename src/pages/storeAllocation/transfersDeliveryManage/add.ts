@@ -162,9 +162,9 @@ class DeliveryReview extends TransferDelivery {
   protected override post(action: Action, body: VoucherSaveBody) {
     return sendStep(this, { NOAUDIT: `${this.selectId}/reAuditSave`, AUDIT: `${this.selectId}/reAudit` }, action, body)
   }
-  /** The answer to a save says nothing of the delivery. */
-  protected override isNamed() {
-    return true
+  /** The answer to a save says nothing of the delivery; that to the end brings it. */
+  protected override isNamed({ content }: SaveReply, action: Action) {
+    return action === 'NOAUDIT' || Boolean(content?.voucher)
   }
   protected override async accepted(reply: SaveReply, action: Action) {
     return takeStep(this, reply, action)
