@@ -24,6 +24,14 @@ export const priceAccuracy = (): number => accuracy(userInfo().settings?.ORDER_P
 export const money = (value: unknown, digits?: number): string => formatFixed(value, digits || 2)
 export const countFormat = (value: unknown): string => formatFixed(value, countAccuracy())
 
+const MOST_DECIMALS = 4
+
+/** A new value with every decimal that goes out with it: a member price of 5.425 isn't one of 5.42. */
+export function whole(value: unknown): string {
+  const [, decimals = ''] = String(value ?? '').split('.')
+  return money(value, Math.min(Math.max(decimals.length, 2), MOST_DECIMALS))
+}
+
 /** What stands for a figure that the user may not see. */
 export const HIDDEN = '--'
 /** A price, or what it makes of a quantity. Users from whom its kind is hidden see neither; null is never hidden. */

@@ -253,6 +253,8 @@ export interface GoodsLine
   ratio?: Numeric
   boxedNum?: Numeric
   goodsType?: string | Enumerated
+  /** How its supplier is paid. */
+  sellWay?: string | Enumerated
 
   count?: Numeric
   /** What a purchasing line held when its popup last opened. */

@@ -31,6 +31,8 @@ export interface FormRow<Page, Chosen = unknown> {
   options?: readonly RowOption[]
   /** What stands beneath the row, line by line. */
   notes?: (page: Page) => readonly string[]
+  /** Takes out what one of these lines names. */
+  dropNote?: (page: Page, at: number) => unknown
   /** What is wrong with the value. */
   slip?: (page: Page) => string | undefined
   /** Takes what is entered, where that isn't the page's field at once. */

@@ -25,6 +25,8 @@ export interface CardRow {
   /** To be read to its end, on as many lines as that takes. */
   whole?: boolean
   shown?: (row: DocumentRow) => boolean
+  /** Shows what its words stand for, where they stand for more. */
+  tell?: (row: DocumentRow) => (() => unknown) | undefined
 }
 
 export const field = (label: string, key: string): CardRow => ({ label, text: row => row[key] })

@@ -61,6 +61,7 @@ export const SelectOrganisations = defineTickPicker(
     query,
     chosen,
     same = row => row.no || row.id,
+    missing = '请选择调价机构',
   }: {
     url?: string
     formSupplierId?: string
@@ -70,6 +71,8 @@ export const SelectOrganisations = defineTickPicker(
     chosen?: readonly OrganisationRow[]
     /** By what those chosen earlier are known again. */
     same?: (row: OrganisationRow) => string
+    /** What is said when none is ticked. */
+    missing?: string
   }) => ({
     title: '选择组织机构',
     url,
@@ -79,7 +82,7 @@ export const SelectOrganisations = defineTickPicker(
     many: true,
     same,
     chosen,
-    check: rows => (rows.length === 0 ? '请选择调价机构' : undefined),
+    check: rows => (rows.length === 0 ? missing : undefined),
     totalLabel: '机构总数量：',
   }),
 )

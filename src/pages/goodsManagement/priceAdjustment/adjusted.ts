@@ -1,17 +1,9 @@
 import { fixed } from '@/common/calculate'
-import { money, type Numeric } from '@/common/number-format'
+import type { Numeric } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { isSet } from '@/rules/amounts'
 import { earned } from '@/rules/goods-prices'
-import type { Option, OrganisationRow } from '@/select-model'
-
-const MOST_DECIMALS = 4
-
-/** A new value with every decimal that goes out with it: a member price of 5.425 isn't one of 5.42. */
-export function whole(value: unknown): string {
-  const [, decimals = ''] = String(value ?? '').split('.')
-  return money(value, Math.min(Math.max(decimals.length, 2), MOST_DECIMALS))
-}
+import type { Option } from '@/select-model'
 
 /** When new prices count: at once, or from a day on. */
 export const modes = [
@@ -45,7 +37,6 @@ export const levels = <Field extends Levelled>(field: Field, count: 1 | 2 | 3 | 
 
 declare module '@/common/voucher' {
   interface GoodsLine extends Partial<Record<Adjusted | Former<Adjusted>, Numeric>> {
-    sellWay?: string | Enumerated
     /** The goods that a package is made of; 0 for a goods of its own. */
     smallGoodsId?: Numeric
     /** What the goods' own record says that it costs. */
@@ -59,7 +50,6 @@ declare module '@/common/voucher' {
     /** Whether it is for all organisations; else for the chosen ones. */
     hasAll?: boolean
     orgRange?: Numeric
-    merchants?: readonly OrganisationRow[]
     effectiveMode?: string
     effectiveModeText?: string
     effectiveTime?: string

@@ -1,8 +1,7 @@
-import { type Numeric, toNumber } from '@/common/number-format'
+import { type Numeric, toNumber, whole } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { Option } from '@/select-model'
 import { defineTickPicker } from '@/select-model/tick-picker'
-import { whole } from './adjusted'
 
 /** Goods that share a ladder: from a quantity, a number of pieces or an amount on they cost less. */
 export interface LadderGroup extends GoodsLine {

@@ -1,14 +1,14 @@
-import type { Parameters } from '@/common/http'
-import { toNumber } from '@/common/number-format'
+import { toNumber, whole } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import { type Action, type GoodsLine, keyOf, type LineOperation, type VoucherSaveBody } from '@/common/voucher'
-import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import type { Check } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, oneOf, remark } from '@/documents/editor/header-rows'
+import { TermsEdit } from '@/documents/editor/terms-edit'
 import { offerSync } from '@/documents/sync/offer-sync'
 import { ask, open } from '@/platform/dialogs'
-import { toast, toastFailure } from '@/platform/overlay'
+import { toastFailure } from '@/platform/overlay'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
-import { type Adjusted, former, modes, whole } from './adjusted'
+import { type Adjusted, former, modes } from './adjusted'
 import { PricePopup, type PriceRow } from './price-popup'
 
 const [atOnce, later] = modes
@@ -64,20 +64,16 @@ type SavedOrganisation = OrganisationRow & { merchantName?: string; merchantNo?:
  * A document that gives goods new prices, in all organisations or in chosen ones, at once or from a day on. Each kind
  * names its prices: those that a new line remembers, those of the popup, and those of a line's card.
  */
-export abstract class PriceAdjustment extends DocumentEditMixin {
+export abstract class PriceAdjustment extends TermsEdit {
   /** The header's mark for the kind of price, where there is one. */
   protected readonly flag: string = ''
   abstract readonly kept: readonly Adjusted[]
-  override readonly setsPrices = true
   abstract readonly popupTitle: string
   abstract get popupRows(): readonly PriceRow[]
   /** A card's prices, each with its caption. */
   protected abstract get cardRows(): readonly CardPrice[]
   /** Rates that end at a hundred. */
   readonly capped: readonly Adjusted[] = []
-
-  override readonly titleList: readonly [string, string, string] = ['商品信息', '原价', '现价']
-  override readonly hasLongFigures = true
 
   // ---- header ----
 
@@ -233,28 +229,6 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
 
   // ---- goods ----
 
-  override readonly searchForm = {}
-  override get pickerType(): string {
-    return 'GOODS_ADJUST'
-  }
-  override pickerScope(): Parameters {
-    return { noState: 'DISABLED', orgId: this.chosen[0]?.merchantId }
-  }
-  protected override lookup(code: string) {
-    const orgId = this.chosen.length === 1 ? this.chosen[0]?.merchantId : undefined
-    return { code, type: this.voucherType, orgId }
-  }
-  override get searchable(): boolean {
-    return !this.readonly && this.chosen.length > 0
-  }
-
-  /** The catalogue gives each goods once. A scanned one may come again; without organisations that is asked. */
-  protected override async mayRepeat(goods: GoodsLine, scanned = false): Promise<boolean> {
-    if (!this.isReport(goods)) return true
-    if (!scanned) toast(`${goods.name},当前商品已存在`)
-    return scanned && (this.chosen.length > 0 || super.mayRepeat(goods))
-  }
-
   control(operation: LineOperation): PricePopup {
     return new PricePopup(this, operation)
   }
@@ -265,15 +239,9 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
 
   // ---- lines on the screen ----
 
-  override lineIds(line: GoodsLine): string[] {
-    const { ratio, unit = '', goodsId, sellWay, goodsType } = line
-    const way = ['JOINT_VENTURE', 'LEASE'].includes(keyOf(sellWay)) ? '(联)' : '(购)'
-    const type = goodsTypes[keyOf(goodsType)]
-    const kind = goodsId ? way + (type ? `(${type})` : '') : ''
-    return [...super.lineIds(line), `${ratio ? `(${ratio})` : ''}${unit}${kind}`]
-  }
-  override lineFigures() {
-    return ['', '', ''] as const
+  protected override wayOf(line: GoodsLine): string {
+    const type = goodsTypes[keyOf(line.goodsType)]
+    return super.wayOf(line) + (line.goodsId && type ? `(${type})` : '')
   }
   override moreFigures(line: GoodsLine): (readonly [string, string, string])[] {
     return this.cardRows.map(([caption, price]) => this.cardRow(line, caption, price))
@@ -284,11 +252,5 @@ export abstract class PriceAdjustment extends DocumentEditMixin {
     if (!price.startsWith('ladderPrice')) return [caption, before, now]
     const from = price.replace('Price', 'Count') as 'ladderCount1'
     return [caption, `${before}（${toNumber(line[former(from)])}）`, `${now}（${toNumber(line[from]) || ''}）`]
-  }
-  override get rowHeight(): number {
-    return 110 + 38 * this.moreFigures({}).length
-  }
-  override get totals() {
-    return []
   }
 }

@@ -1,4 +1,4 @@
-import { amountFormat, HIDDEN, toNumber } from '@/common/number-format'
+import { amountFormat, HIDDEN, toNumber, whole } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf, type VoucherHeader, type VoucherSettings } from '@/common/voucher'
 import {
@@ -8,7 +8,7 @@ import {
   type PopupChoice,
   type PopupField,
 } from '@/documents/goods/line-popup'
-import { type Adjusted, former, priceFigure, whole } from './adjusted'
+import { type Adjusted, former, priceFigure } from './adjusted'
 
 /** What the popup needs of the screen whose lines it prices. */
 export interface PriceOwner extends LineOwner {

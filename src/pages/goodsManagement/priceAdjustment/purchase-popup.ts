@@ -1,11 +1,10 @@
 import { $calculate } from '@/common/calculate'
-import { toNumber } from '@/common/number-format'
+import { toNumber, whole } from '@/common/number-format'
 import { hidesPrice, type PriceKind } from '@/common/session'
 import { type GoodsLine, keyOf, type VoucherSettings } from '@/common/voucher'
 import type { PopupChoice } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { SelectSupplier } from '@/select-model'
-import { whole } from './adjusted'
 import { PricePopup, type PriceRow } from './price-popup'
 
 /** Fresh goods have a rule of their own: whether their price may be typed, and by how many hundredths it may rise. */

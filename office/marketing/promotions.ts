@@ -1,0 +1,238 @@
+/** Promotions: special prices, discounts, and what spending earns. Their list starts and stops them. */
+
+import { goods } from '../company/goods.ts'
+import { findOrganisation, headOfficeId, organisations } from '../company/master.ts'
+import { adjustable } from '../company/records.ts'
+import type { User } from '../company/users.ts'
+import type { Part, Routes } from '../desk/desk.ts'
+import { Refusal, type Row, Told } from '../protocol/http.ts'
+import { kept } from '../protocol/kept.ts'
+import { Records } from '../protocol/records.ts'
+import { inDays, paged } from '../protocol/search.ts'
+import { addDays, dayText, timeText } from '../protocol/time.ts'
+
+type Promotion = Row & { id: string; state: string; type: string; details: Row[] }
+
+const kinds: Record<string, string> = { PZJTJ: '直接特价', PZJZK: '直接折扣', PMJ: '满减', PMZ: '满折' }
+const states: Record<string, string> = { NOAUDIT: '未启用', ENABLED: '已启用', TERMINATED: '已终止' }
+
+const memberTypes = ['普通会员', '银卡会员', '金卡会员'].map((name, i) => ({
+  id: String(601 + i),
+  no: `V0${i + 1}`,
+  name,
+}))
+
+/** As a promotion keeps them: with ids of their own. */
+const ofPromotion = (ids: readonly unknown[]) =>
+  ids.map((id, i) => {
+    const found = findOrganisation(id)
+    if (!found) throw new Refusal('参与机构不存在')
+    return { id: `m${i + 1}`, merchantId: found.id, merchantNo: found.no, merchantName: found.name }
+  })
+
+const line = (n: number): Row => {
+  const one = goods[n]!
+  const { price, pointVal, purchasePrice, vipPrice } = adjustable(one)
+  const { goodsItemId, no, code, name, goodsSpec, unit, ratio, img } = one
+  const known = { goodsId: goodsItemId, goodsItemId, no, code, name, goodsSpec, unit, ratio, img, sellWay: 'NORMAL' }
+  return { id: `d${n}`, ...known, ...{ price, vipPrice, pointVal, purchasePrice }, oldPrice: price, oldPoint: pointVal }
+}
+
+const limited = { orderBy: 'normal', orderByText: '设置每单限量' }
+const spending = { hasActivityOverlay: false, activityCondition: 0, range: 'GOODS', rangeText: '商品' }
+const tier = (fullValue: number, discountValue: number) => ({ fullValue, discountValue, maxGiftAmount: 0 })
+
+const examples = (now: Date): Promotion[] => {
+  const common = {
+    ...{ level: '0', days: '[]', weeks: '', times: '["08:00:00","21:30:00"]', vipType: 'A', hasAllMerchant: true },
+    ...{ startTime: dayText(now), endTime: dayText(addDays(now, 14)), hasLongTime: false, sourceType: 'LS' },
+    ...{ operatorName: '林晓燕', createAt: timeText(now), platform: 'PC' },
+  }
+  const started = { state: 'ENABLED', issueTime: timeText(now) }
+  const ended = { state: 'TERMINATED', issueTime: timeText(addDays(now, -3)), terminateTime: timeText(now) }
+  const some = { hasAllMerchant: false, merchants: ofPromotion(organisations.slice(2, 4).map(({ id }) => id)) }
+  const members = {
+    vipType: 'K',
+    vipTypeList: memberTypes.slice(1).map(({ id, ...one }, i) => ({ id: `t${i}`, vipTypeId: id, ...one })),
+  }
+  const examples: [name: string, type: string, rules: Row, details: Row[], more: Row][] = [
+    ['周末零食特价', 'PZJTJ', limited, [{ ...line(0), price: 4.9, oldPurchasePrice: 4.2, normalLimit: 2 }], started],
+    [
+      '饼干八五折',
+      'PZJZK',
+      { ...spending, ...limited, discount: 0, vipDiscount: 0 },
+      [0, 1, 2].map(n => ({ ...line(n), discount: '85', vipDiscount: '80' })),
+      { ...started, ...some },
+    ],
+    [
+      '会员日全场九折',
+      'PZJZK',
+      { ...limited, range: 'ALL', rangeText: '全场', discount: '95', vipDiscount: '90' },
+      [],
+      { state: 'NOAUDIT', ...members, days: '[8,18,28]' },
+    ],
+    [
+      '满百减十',
+      'PMJ',
+      { ...spending, hasIncrement: true, discountList: [tier(100, 10)] },
+      [line(5)],
+      { state: 'NOAUDIT', ...some },
+    ],
+    ['两件八折', 'PMZ', { ...spending, activityCondition: 1, discountList: [tier(2, 8)] }, [line(6)], ended],
+  ]
+  return examples.map(([name, type, rules, details, more], i) => ({
+    ...{ ...common, id: String(9001 + i), no: `CX${dayText(now).replace(/-/g, '')}${i + 1}`, name, type },
+    ...{ state: 'NOAUDIT', details, rules: JSON.stringify(rules), ...more },
+  }))
+}
+
+const promotions = kept(now => new Records<Promotion>('活动', examples(now)))
+
+const option = (key: string, texts: Record<string, string>) => ({ key, text: texts[key] })
+
+const shown = ({ details: _, ...one }: Promotion): Row => ({
+  ...one,
+  type: option(one.type, kinds),
+  state: option(one.state, states),
+})
+
+const schedules = (now: Date): Row[] =>
+  [
+    { id: '701', name: '春节档期', hasAll: true, merchants: [], startTime: 10, endTime: 30 },
+    { id: '702', name: '新店开业档期', hasAll: false, merchants: organisations.slice(1, 3), startTime: 1, endTime: 7 },
+  ].map(one => ({
+    ...one,
+    merchants: one.merchants.map(({ id, ...known }) => ({ ...known, id: `s${id}`, merchantId: id })),
+    startTime: `${dayText(addDays(now, one.startTime))} 00:00:00`,
+    endTime: `${dayText(addDays(now, one.endTime))} 23:59:59`,
+  }))
+
+const parsed = (text: unknown, word: string): unknown => {
+  try {
+    return JSON.parse(String(text))
+  } catch {
+    throw new Refusal(`${word}格式错误`)
+  }
+}
+
+/** What the office looks at before it keeps a promotion. */
+function checked(sent: Row): Row {
+  const { details, orderInfos, vipTypeList, vipType, level, hasAllMerchant } = sent
+  const { range } = parsed(sent.rules, '活动规则') as Row
+  for (const part of ['days', 'times']) parsed(sent[part], '有效时间')
+  if (!sent.name) throw new Refusal('请输入活动名称')
+  if (!kinds[String(sent.type)] || sent.sourceType !== 'LS' || !sent.hasPos) throw new Refusal('活动类型错误')
+  if (level === undefined) throw new Refusal('请选择优先级别')
+  if (String(sent.endTime) < String(sent.startTime)) throw new Refusal('结束日期不能早于开始日期')
+  if (!hasAllMerchant && !orderInfos) throw new Refusal('请选择参与机构')
+  if (range !== 'ALL' && (details as Row[]).length === 0) throw new Refusal('请录入商品')
+  const types = (vipTypeList ?? []) as Row[]
+  if (types.some(({ vipTypeId }) => !memberTypes.some(({ id }) => id === vipTypeId)))
+    throw new Refusal('会员类型不存在')
+  if (vipType === 'K' && types.length === 0) throw new Refusal('请选择会员类型')
+  const merchants = hasAllMerchant ? [] : ofPromotion((orderInfos as Row[]).map(({ id }) => id))
+  const { orderInfos: _, stateText: _state, typeText: _type, ...known } = sent
+  return { ...known, merchants, vipTypeList: types.map((one, i) => ({ ...one, id: `t${i}` })) }
+}
+
+function save(sent: Row, who: string, now: Date): void {
+  const record = checked(sent)
+  if (!sent.id) {
+    promotions().add({
+      ...record,
+      state: 'NOAUDIT',
+      operatorName: who,
+      createAt: timeText(now),
+      no: sent.no || numbered(now),
+    })
+    return
+  }
+  const { id, no, state, issueTime, operatorName, createAt } = promotions().find(sent.id)
+  if (state === 'TERMINATED') throw new Refusal('活动已终止，不能修改')
+  // who has opened it before it was started knows nothing of that
+  if (issueTime && !sent.issueTime) throw new Refusal('活动已启动，请重新打开后修订')
+  promotions().put({ ...(record as Promotion), id, no, state, issueTime, operatorName, createAt })
+}
+
+const numbered = (now: Date) => `CX${timeText(now).replace(/\D/g, '')}`
+
+function turn(user: User, id: unknown, from: string, to: string, time: Row): null {
+  admit(user)
+  const one = promotions().find(id)
+  if (one.state !== from) throw new Refusal(`活动${states[one.state]}`)
+  promotions().put({ ...one, ...time, state: to })
+  return null
+}
+
+/** The app asks for no permission here: the office does. */
+function admit({ permissions }: User): void {
+  if (!permissions.includes('marketingList:update')) throw new Refusal('您没有管理活动的权限')
+}
+
+const settings = { orderDelGoodsTip: 'true' }
+const optionData = { vipTypeList: memberTypes }
+
+const routes: Routes = {
+  'GET marketing/promotionActivity': ({ call: { params } }) => {
+    const { keyword = '', orgId, type, state, scheduleId, sourceType, hasPos } = params
+    const fits = (one: Promotion) =>
+      [one.no, one.name].some(text => String(text).includes(String(keyword))) &&
+      (!orgId || one.hasAllMerchant || (one.merchants as Row[]).some(({ merchantId }) => merchantId === orgId)) &&
+      (!type || one.type === type) &&
+      (!state || one.state === state) &&
+      (!scheduleId || one.scheduleId === scheduleId) &&
+      inDays(one.createAt, params)
+    return paged(sourceType === 'LS' && hasPos ? promotions().all.filter(fits).map(shown) : [], params)
+  },
+  'GET marketing/promotionActivity/create': ({ desk, user }) => ({
+    formData: {
+      ...{
+        orgRange: user.orgId === headOfficeId ? 2 : 1,
+        state: option('NOAUDIT', states),
+        timeNo: numbered(desk.now()),
+      },
+      ...{ operatorName: user.employeeName, createAt: timeText(desk.now()) },
+    },
+    ...{ orderPrefix: 'CX', settings, optionData },
+  }),
+  /** Some come with their lines in the record, others with them beside it. */
+  'GET marketing/promotionActivity/:id/update': (_, id) => {
+    const one = promotions().find(id)
+    const inside = Number(id) % 2 === 0
+    return {
+      formData: { ...shown(one), ...(inside && { details: one.details }) },
+      details: inside ? [] : one.details,
+      ...{ orderPrefix: 'CX', settings, optionData },
+    }
+  },
+  'POST marketing/promotionActivity/create': ({ call, desk, user }) => {
+    admit(user)
+    save(call.body as Row, user.employeeName, desk.now())
+    return new Told('活动保存成功')
+  },
+  'GET marketing/promotionActivity/validGoodsRepeat': ({ call: { params } }) => ({
+    repeat: promotions().all.some(
+      ({ id, state, details }) =>
+        id !== params.orderId &&
+        state !== 'TERMINATED' &&
+        details.some(one => String(params.goodsIds).split(',').includes(String(one.goodsItemId))),
+    ),
+  }),
+  'GET marketing/promotionActivity/startUsing': ({ call, desk, user }) =>
+    turn(user, call.params.id, 'NOAUDIT', 'ENABLED', { issueTime: timeText(desk.now()) }),
+  'GET marketing/promotionActivity/stopUsing': ({ call, desk, user }) =>
+    turn(user, call.params.id, 'ENABLED', 'TERMINATED', { terminateTime: timeText(desk.now()) }),
+  'DELETE marketing/promotionActivity/:id': ({ user }, id) => {
+    admit(user)
+    if (promotions().find(id).state !== 'NOAUDIT') throw new Refusal('只能删除未启用的活动')
+    promotions().delete(id)
+    return null
+  },
+
+  'GET marketing/promotionSchedules': ({ call, desk }) => paged(schedules(desk.now()), call.params),
+  'GET marketing/promotionSchedules/:id/update': ({ desk }, id) => ({
+    formData: schedules(desk.now()).find(one => one.id === id),
+  }),
+}
+
+export const promotionRecords: Part = { routes }

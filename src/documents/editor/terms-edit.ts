@@ -1,0 +1,69 @@
+import type { Parameters } from '@/common/http'
+import { type GoodsLine, keyOf } from '@/common/voucher'
+import { toast } from '@/platform/overlay'
+import type { OrganisationRow } from '@/select-model'
+import { DocumentEditMixin } from './document-edit'
+
+declare module '@/common/voucher' {
+  interface VoucherHeader {
+    merchants?: readonly OrganisationRow[]
+  }
+}
+
+/**
+ * A document that says what goods shall cost, in all organisations or in chosen ones. Each goods stands in it once, and a
+ * line's card tells what holds now and what shall.
+ */
+export abstract class TermsEdit extends DocumentEditMixin {
+  override readonly setsPrices = true
+  override readonly titleList: readonly [string, string, string] = ['商品信息', '原价', '现价']
+  override readonly hasLongFigures = true
+
+  /** The organisations that it is for, where it isn't for all. */
+  protected abstract get chosen(): readonly OrganisationRow[]
+
+  // ---- goods ----
+
+  override readonly searchForm: Parameters = {}
+  override get pickerType(): string {
+    return 'GOODS_ADJUST'
+  }
+  override pickerScope(): Parameters {
+    return { noState: 'DISABLED', orgId: this.chosen[0]?.merchantId }
+  }
+  protected override lookup(code: string): Parameters {
+    const orgId = this.chosen.length === 1 ? this.chosen[0]?.merchantId : undefined
+    return { code, type: this.voucherType, orgId }
+  }
+  override get searchable(): boolean {
+    return !this.readonly && this.chosen.length > 0
+  }
+
+  /** The catalogue gives each goods once. A scanned one may come again; without organisations that is asked. */
+  protected override async mayRepeat(goods: GoodsLine, scanned = false): Promise<boolean> {
+    if (!this.isReport(goods)) return true
+    if (!scanned) toast(`${goods.name},当前商品已存在`)
+    return scanned && (this.chosen.length > 0 || super.mayRepeat(goods))
+  }
+
+  // ---- lines on the screen ----
+
+  /** What stands beside a goods' unit: how its supplier is paid. */
+  protected wayOf({ goodsId, sellWay }: GoodsLine): string {
+    if (!goodsId) return ''
+    return ['JOINT_VENTURE', 'LEASE'].includes(keyOf(sellWay)) ? '(联)' : '(购)'
+  }
+  override lineIds(line: GoodsLine): string[] {
+    const { ratio, unit = '' } = line
+    return [...super.lineIds(line), `${ratio ? `(${ratio})` : ''}${unit}${this.wayOf(line)}`]
+  }
+  override lineFigures() {
+    return ['', '', ''] as const
+  }
+  override get rowHeight(): number {
+    return 110 + 38 * this.moreFigures({}).length
+  }
+  override get totals() {
+    return []
+  }
+}

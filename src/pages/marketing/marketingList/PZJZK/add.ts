@@ -1,0 +1,56 @@
+import { cleanDecimal, toNumber } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+import type { BarButton, Check } from '@/documents/editor/document-edit'
+import type { HeaderRow } from '@/documents/editor/header-rows'
+import { DiscountLines } from '../discount-lines'
+import { limitRules, type Rules } from '../promotion'
+import { limitRow, withinLimits } from '../rule-rows'
+
+const hasRate = ({ discount, vipDiscount }: Rules | GoodsLine) => toNumber(discount) > 0 || toNumber(vipDiscount) > 0
+
+/** A discount at once: for the whole store, or by the line. */
+export default class DirectDiscount extends DiscountLines {
+  override readonly type = 'PZJZK'
+  protected override readonly rangeRules = { discount: 0, vipDiscount: 0 }
+  protected override readonly newRules = {
+    ...{ range: 'GOODS' as const, rangeText: '商品' },
+    ...{ orderBy: limitRules[0].value, orderByText: limitRules[0].text },
+    ...this.rangeRules,
+  }
+
+  private rateRow(label: string, key: 'discount' | 'vipDiscount'): HeaderRow {
+    return {
+      label,
+      field: `rules.${key}`,
+      type: 'num',
+      ...{ hasNum: true, decimals: 2 },
+      value: () => this.rules[key],
+      mark: () => '%',
+      write: (_, text) => {
+        const rate = cleanDecimal(String(text))
+        return this.apply({ header: this.withRules({ [key]: toNumber(rate) > 100 ? 100 : rate }) })
+      },
+    }
+  }
+  protected override ruleRows(): HeaderRow[] {
+    const rates = [this.rateRow('普通扣率', 'discount'), this.rateRow('会员扣率', 'vipDiscount')]
+    return [this.rangeRow, ...(this.needsLines ? [] : rates), limitRow(this)]
+  }
+
+  protected override ruleChecks(): Check[] {
+    return this.needsLines ? [] : [[() => hasRate(this.rules), '折扣必须大于0', 'rules.discount']]
+  }
+  protected override refuseSave(line: GoodsLine): string | undefined {
+    return hasRate(line) ? undefined : '折扣必须大于0'
+  }
+  protected override sentLines() {
+    return withinLimits(this)
+  }
+
+  /** One for the whole store has no lines to go on to. */
+  override headerBar(): BarButton[] {
+    if (this.needsLines) return super.headerBar()
+    const leave = { text: '返回', run: () => this.goBack() }
+    return this.state === '3' ? [leave] : [leave, this.saveButton('保存')]
+  }
+}

@@ -1,0 +1,18 @@
+import { whole } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import { DiscountPopup, discounted, percent } from './discount-popup'
+import { RangedPromotion } from './ranged-edit'
+
+/** A promotion whose lines have rates of discount of their own. */
+export abstract class DiscountLines extends RangedPromotion {
+  control(operation: LineOperation) {
+    return new DiscountPopup(this, operation)
+  }
+  override moreFigures({ oldPrice, discount, vipDiscount }: GoodsLine) {
+    const row = (label: string, rate: GoodsLine['discount']) =>
+      this.ofGoods
+        ? ([`${label}：${percent(rate)}`, whole(oldPrice), discounted(oldPrice, rate)] as const)
+        : ([`${label}：`, '', percent(rate)] as const)
+    return [row('普通折扣率', discount), row('会员折扣率', vipDiscount)]
+  }
+}

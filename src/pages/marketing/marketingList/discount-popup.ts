@@ -1,0 +1,68 @@
+import { $calculate, fixed } from '@/common/calculate'
+import { money, type Numeric, toNumber, whole } from '@/common/number-format'
+import { keyOf } from '@/common/voucher'
+import { type LineField, LinePopup, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
+import type { PromotionEditMixin } from './promotion-edit'
+import type { RangedPromotion } from './ranged-edit'
+import { limitOf } from './rule-rows'
+
+const HIGHEST_RATE = 100
+
+export const percent = (value: unknown): string => `${whole(value)}%`
+
+export const rate = (key: LineField, label: string): PopupField => ({ key, label, show: percent, typed: true })
+
+/** What is left of a price at a rate; nothing is known without one. */
+export function discounted(price: Numeric, discount: Numeric): string {
+  const rate = Math.min(toNumber(discount), HIGHEST_RATE)
+  return rate > 0 ? money(fixed($calculate.chu($calculate.cheng(toNumber(price), rate), HIGHEST_RATE), 2)) : '--'
+}
+
+/** The popup in which a line gets its terms. */
+export abstract class TermsPopup<Page extends PromotionEditMixin> extends LinePopup<Page> {
+  override readonly emptyIsNone = false
+  /** Figures that end at a hundred. */
+  protected abstract readonly rates: readonly LineField[]
+
+  protected limits(): PopupField[] {
+    return limitOf(this.page)?.limits.map(([key, label]) => quantity(key, label)) ?? []
+  }
+
+  protected override leave(): void {
+    super.leave()
+    this.settle()
+  }
+  override settle(): void {
+    for (const field of this.rates) {
+      if (toNumber(this.goodMsg[field]) > HIGHEST_RATE) Object.assign(this.goodMsg, { [field]: HIGHEST_RATE })
+    }
+  }
+}
+
+/** The popup for a rate of discount, and one for members. */
+export class DiscountPopup extends TermsPopup<RangedPromotion> {
+  override readonly title = '设定价格和扣率'
+  protected override readonly rates = ['discount', 'vipDiscount'] as const
+
+  override start(): void {
+    const { goodMsg: line } = this
+    if (!this.isNew || !this.page.ofGoods) return
+    const { goodsItemId: goodsId, price: oldPrice, pointVal: oldPoint, directPrice } = line
+    const purchasePrice = toNumber(directPrice) ? directPrice : line.purchasePrice
+    Object.assign(line, { goodsId, oldPrice, oldPoint, purchasePrice, sellWay: keyOf(line.sellWay) })
+  }
+
+  protected fields(): PopupField[] {
+    return [rate('discount', '普通折扣率'), rate('vipDiscount', '会员折扣率'), ...this.limits()]
+  }
+
+  override choices(): PopupChoice[] {
+    const { oldPrice, discount, vipDiscount } = this.goodMsg
+    if (!this.page.ofGoods) return []
+    return [
+      { label: '现零售价', text: whole(oldPrice) },
+      { label: '折后零售价', text: discounted(oldPrice, discount) },
+      { label: '折后会员价', text: discounted(oldPrice, vipDiscount) },
+    ]
+  }
+}

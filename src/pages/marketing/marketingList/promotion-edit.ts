@@ -1,0 +1,185 @@
+import { today } from '@/common/date-helper'
+import { $http, contentOf, type Parameters, type ResponseEnvelope } from '@/common/http'
+import {
+  type Action,
+  type GoodsLine,
+  keyOf,
+  type VoucherHeader,
+  type VoucherLoadReply,
+  type VoucherSaveBody,
+} from '@/common/voucher'
+import type { BarButton, Check } from '@/documents/editor/document-edit'
+import type { HeaderRow } from '@/documents/editor/header-rows'
+import { TermsEdit } from '@/documents/editor/terms-edit'
+import type { SaveReply } from '@/documents/editor/voucher-protocol'
+import { back } from '@/platform/navigation'
+import { toastSuccess } from '@/platform/overlay'
+import { parseJson } from '@/platform/storage'
+import type { OrganisationRow } from '@/select-model'
+import { isBroken, type PromotionKind, packedUp, type Rules, unpacked } from './promotion'
+import { headerOf } from './promotion-header'
+
+const marks: Record<string, readonly [text: string, colour: string]> = {
+  NOAUDIT: ['未启动', 'var(--text-soft)'],
+  ENABLED: ['已启动', '#3f7a00'],
+  TERMINATED: ['已终止', 'var(--danger)'],
+}
+
+/** What the server has of a promotion. Its lines lie in the record, or beside it. */
+interface Loaded extends VoucherLoadReply {
+  formData?: Parameters & { details?: GoodsLine[] }
+}
+
+/**
+ * The editor of a promotion: when, where and for whom it holds, its kind's rules, and the goods or groups of goods that it
+ * is for. It is only saved here; the list starts and stops it. What was entered in its rules lies in the header, as `rules`.
+ */
+export abstract class PromotionEditMixin extends TermsEdit {
+  abstract readonly type: PromotionKind
+  /** What the rules of a new one are. */
+  protected abstract readonly newRules: Rules
+  /** The rows of its rules. */
+  protected abstract ruleRows(): HeaderRow[]
+
+  override readonly httpPrefix = 'marketing/promotionActivity'
+  protected override readonly unanswered = '保存没有收到结果，活动可能已经生成，请先到列表中确认'
+
+  /** The promotion that this one is to be a copy of. */
+  private readonly source = this.screen.query.copy ? this.selectId : ''
+  private readonly revision = Boolean(this.screen.query.edit) && !this.source
+  /** Unsaved work on one that has been started goes on as that. */
+  override readonly keptAt = this.revision ? `${this.screen.path}?edit=true` : undefined
+
+  constructor(...given: ConstructorParameters<typeof TermsEdit>) {
+    super(...given)
+    if (this.source) this.selectId = ''
+  }
+
+  /** Whether it has been started: who, when and under which name is fixed then. */
+  get revises(): boolean {
+    return this.revision || keyOf(this.form.state) === 'ENABLED'
+  }
+  protected override isClosed({ state }: VoucherHeader): boolean {
+    return ['AUDIT', 'TERMINATED'].includes(keyOf(state))
+  }
+  override get mark() {
+    return marks[keyOf(this.form.state)] ?? (['', ''] as const)
+  }
+  override get number(): string {
+    return this.form.no ?? ''
+  }
+
+  // ---- loading ----
+
+  override init(happening = this.selectId ? ('saved' as const) : ('opened' as const)): Promise<boolean> {
+    return super.init(happening)
+  }
+
+  protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
+    const id = this.source || this.selectId
+    const load = (path: string, query?: Parameters) => $http.get<Loaded>(`${this.httpPrefix}/${path}`, query)
+    const [reply, fresh] = await Promise.all([
+      id ? load(`${id}/update`, { id }) : load('create'),
+      this.source ? load('create') : undefined,
+    ])
+    const { formData, ...content } = contentOf(reply) ?? {}
+    // a copy that isn't known as a new one would be saved over the first
+    const identity = fresh && contentOf(fresh)?.formData
+    if (!formData || (fresh && !identity)) return { ...(formData ? fresh! : reply), content: undefined }
+    if (isBroken(formData)) return { message: '活动规则无法读取' }
+    const { details: own = [], ...record } = formData
+    const lines = own.length > 0 ? own : content.details
+    // only one for the whole store has no lines
+    const whole = parseJson<Rules>(record.rules)?.range === 'ALL'
+    if (id && !lines && !whole) return { message: '加载失败' }
+    return {
+      ...reply,
+      content: { ...content, voucher: { ...record, ...copied(record, identity) }, details: lines ?? [] },
+    }
+  }
+
+  protected override initFormTable({ details = [] }: VoucherLoadReply): void {
+    const form = unpacked(this.form)
+    const isNew = !this.selectId && !this.source
+    if (isNew) form.hasAllMerchant = Number(form.orgRange) === 2
+    form.rules ??= this.newRules
+    this.form = form
+    this.tableData = details
+  }
+
+  /** How it stands is what the server has said last. */
+  override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
+    const { state, stateText, issueTime } = this.form
+    super.takeUp({ ...form, state, stateText, issueTime }, lines, unconfirmed)
+  }
+
+  // ---- header ----
+
+  get rules(): Rules {
+    return this.form.rules ?? {}
+  }
+  withRules(rules: Rules): VoucherHeader {
+    return { rules: { ...this.rules, ...rules } }
+  }
+
+  override get chosen(): readonly OrganisationRow[] {
+    return (!this.form.hasAllMerchant && this.form.merchants) || []
+  }
+
+  get headerRows(): readonly HeaderRow[] {
+    return [...headerOf(this), ...this.ruleRows()]
+  }
+
+  protected ruleChecks(): Check[] {
+    return []
+  }
+  get nextChecks(): readonly Check[] {
+    return [
+      ['name', '请输入活动名称'],
+      [() => Boolean(this.form.hasAllMerchant) || this.chosen.length > 0, '请选择参与机构', 'hasAllMerchant'],
+      ...this.ruleChecks(),
+    ]
+  }
+  get saveChecks(): readonly Check[] {
+    return this.nextChecks
+  }
+
+  // ---- saving ----
+
+  protected saveButton(text: string): BarButton {
+    return { text, main: true, off: this.state === '2', run: () => this.saveOrder('NOAUDIT') }
+  }
+  override bar(): BarButton[] {
+    return this.state === '3' ? [] : [{ text: '返回', run: () => this.toList() }, this.saveButton('保存单据')]
+  }
+
+  protected override post(_action: Action, { voucher, details }: VoucherSaveBody): Promise<SaveReply> {
+    return $http.postJSON(`${this.httpPrefix}/create`, { ...packedUp(voucher), type: this.type, details })
+  }
+  /** The reply to a save tells nothing of the promotion. */
+  protected override isNamed(): boolean {
+    return true
+  }
+  protected override async accepted({ message }: SaveReply): Promise<boolean> {
+    this.happened('saved')
+    toastSuccess(message || '保存成功')
+    back()
+    return true
+  }
+
+  protected override deleteQuestion(): string | undefined {
+    return this.settingForm.orderDelGoodsTip ? '是否确定要删除当前商品?' : undefined
+  }
+}
+
+/** What a copy doesn't take from the first: its identity, what became of it, and days that have gone by. */
+function copied(record: Parameters, identity: Parameters | undefined): Parameters | undefined {
+  if (!identity) return undefined
+  const { operatorName, createAt, timeNo: no, state } = identity
+  const over = String(record.endTime ?? '').slice(0, 10) <= today()
+  return {
+    ...{ operatorName, createAt, no, state },
+    ...{ id: '', name: '', checkName: '', checkTime: '', issueTime: '', terminateTime: '' },
+    ...(over && { startTime: '', endTime: '' }),
+  }
+}

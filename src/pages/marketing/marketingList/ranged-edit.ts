@@ -1,0 +1,92 @@
+import { $http, contentOf, reading } from '@/common/http'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { HeaderRow } from '@/documents/editor/header-rows'
+import { ask, open } from '@/platform/dialogs'
+import { toastFailure } from '@/platform/overlay'
+import { SelectBrand, SelectCategory, SelectCustomer, SelectDepartment, SelectSupplier } from '@/select-model'
+import { type Range, type Rules, ranges } from './promotion'
+import { PromotionEditMixin } from './promotion-edit'
+
+/** Where lines come from that are no goods. */
+const pickers: Partial<Record<Range, () => Promise<GoodsLine | undefined>>> = {
+  CATEGORY: () => open(SelectCategory, {}),
+  BRAND: () => open(SelectBrand, {}),
+  SUPPLIER: () => open(SelectSupplier, { errorState: 'DJ_BUSINESS' }) as Promise<GoodsLine | undefined>,
+  DEPARTMENT: () => open(SelectDepartment, {}),
+}
+
+/** A promotion for single goods, for groups of them, or for the whole store. */
+export abstract class RangedPromotion extends PromotionEditMixin {
+  get range(): Range {
+    return this.rules.range ?? 'GOODS'
+  }
+  get ofGoods(): boolean {
+    return this.range === 'GOODS'
+  }
+  /** "类别" */
+  protected get rangeWord(): string {
+    return ranges.find(({ value }) => value === this.range)?.text ?? ''
+  }
+
+  /** Whether another range is asked about even where there are no lines to lose. */
+  protected readonly alwaysAsks: boolean = false
+  /** What another range takes out of the rules. */
+  protected readonly rangeRules: Rules = {}
+
+  protected readonly rangeRow: HeaderRow = {
+    label: '活动范围',
+    field: 'rules.range',
+    value: () => this.rangeWord,
+    pick: async () => {
+      const range = await open(SelectCustomer, { title: '活动范围', valueList: ranges })
+      if (!range || range.value === this.range) return undefined
+      return {
+        ask: (this.alwaysAsks || this.tableData.length > 0) && '切换范围将清空表格数据，是否继续?',
+        header: this.withRules({ ...this.rangeRules, range: range.value as Range, rangeText: range.text }),
+        lines: [],
+      }
+    },
+  }
+
+  protected override get needsLines(): boolean {
+    return this.range !== 'ALL'
+  }
+
+  // ---- lines ----
+
+  override get hidesPicker(): boolean {
+    return !this.needsLines
+  }
+  override get pickLabel(): string {
+    return pickers[this.range] ? `选择${this.rangeWord}` : ''
+  }
+  override async selectGoods(): Promise<void> {
+    const pick = pickers[this.range]
+    if (!pick) return super.selectGoods()
+    const row = this.mayEdit() ? await pick() : undefined
+    // the categories' picker may end without one
+    if (row?.id && (await this.mayAdd(row))) await this.toControl(this.picked(row))
+  }
+
+  override async getScanGoods(code: string): Promise<void> {
+    if (this.ofGoods) await super.getScanGoods(code)
+    else toastFailure(`活动范围是${this.rangeWord}，不能录入商品：${code}`)
+  }
+
+  override async toControl(operation: LineOperation): Promise<void> {
+    if (!this.ofGoods || (await this.mayTake(operation.item))) await super.toControl(operation)
+  }
+  /** Whether a goods becomes part of this promotion, although another one may have it already. */
+  private async mayTake({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
+    const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
+    const path = `${this.httpPrefix}/validGoodsRepeat`
+    const reply = await reading('加载中', () => $http.get<{ repeat?: boolean }>(path, query))
+    const found = contentOf(reply)
+    if (reply && !found) toastFailure(reply.message || '查询失败')
+    return found !== undefined && (!found.repeat || ask('所选商品存在其他活动，是否继续添加?'))
+  }
+
+  override lineIds(line: GoodsLine): string[] {
+    return this.ofGoods ? super.lineIds(line) : [line.no ?? '']
+  }
+}

@@ -1,0 +1,63 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+const LIST = '#/pages/marketing/marketingList/index'
+
+test('a discount on categories: left unsaved, gone on with, saved, started, revised, stopped and copied', async ({
+  page,
+}) => {
+  await signIn(page, 'lin', LIST)
+  const document = new DocumentSteps(page)
+  const { button, sheet, text } = document
+  await button('新建单据').click()
+  await sheet('选择活动类型').getByText('直接折扣').click()
+  await page.getByLabel('活动名称').fill('零食八折')
+  await button('选择组织机构').click()
+  await sheet('选择组织机构').getByText('人民路店').click()
+  await button('确定').click()
+  await button('商品').click()
+  await sheet('选择活动范围').getByText('类别').click()
+  await button(/下一步/).click()
+  await button('选择类别').click()
+  await sheet('选择商品分类').getByLabel('食品').last().check()
+  await button('确定').click()
+  await expect(sheet('设定价格和扣率')).toBeVisible()
+  await document.type('80')
+  await document.enter()
+  await expect(text('80.00%')).toBeVisible()
+
+  // closed without a word: the list offers it again, with its rules
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('drafts') ?? '')).toContain('PZJZK')
+  await page.goto('about:blank')
+  await signIn(page, 'lin', LIST)
+  await button('继续').click()
+  await expect(button('选择类别')).toBeVisible()
+  await button('保存单据').click()
+  await expect(text('活动保存成功')).toBeVisible()
+
+  const card = page.getByRole('article').filter({ hasText: '零食八折' })
+  const turn = async (name: string, done: string) => {
+    await card.getByRole('button', { name }).click()
+    await document.confirm()
+    await expect(text(done)).toBeVisible()
+  }
+  await turn('启动', '启动成功')
+  await card.getByRole('button', { name: '修订' }).click()
+  await expect(page.getByLabel('活动名称')).toBeHidden()
+  await button(/下一步/).click()
+  await text('食品').click()
+  await document.type('75')
+  await document.enter()
+  await button('保存单据').click()
+  await turn('终止', '终止成功')
+
+  await card.getByRole('button', { name: '复制' }).click()
+  await page.getByLabel('活动名称').fill('零食再打折')
+  await button(/下一步/).click()
+  await expect(text('75.00%')).toBeVisible()
+  await button('保存单据').click()
+  const copy = page.getByRole('article').filter({ hasText: '零食再打折' })
+  await copy.getByRole('button', { name: '删除' }).click()
+  await document.confirm()
+  await expect(copy).toBeHidden()
+})
