@@ -147,6 +147,15 @@ export const SelectSalesmans = definePicker((given: StaffProps) => ({
   text: (row: EmployeeRow, index) => ({ head: numbered(index, row.no, row.name) }),
 }))
 
+/** How a wholesale customer pays. */
+export const SelectPay = definePicker((_: object) => ({
+  title: '支付方式',
+  url: 'wholesale/settleOrders/queryPayList',
+  whole: true,
+  query: () => ({}),
+  text: (row: Pick<EmployeeRow, 'no' | 'name'>) => ({ head: `${row.name}( ${row.no} )` }),
+}))
+
 export const SelectBrand = definePicker(({ merchantId }: { merchantId?: string }) => ({
   title: '品牌',
   url: 'goods/goodsBrands',

@@ -27,21 +27,27 @@ export const emptied = (...fields: Field[]): Partial<VoucherHeader> =>
 
 export const handlerFields: readonly Field[] = ['purchaseId', 'purchaseName']
 
-/** Who answers for the document: a buyer, or one of those who deliver; `hasCentre` offers the centre's people too. */
+/**
+ * Who answers for the document: a buyer, or one of those who deliver; `hasCentre` offers the centre's people too, `own` only
+ * those of the document's organisation.
+ */
 export function handler({
   label = '经手人',
+  own,
   ...staff
 }: {
   label?: string
   type?: 'DELIVERY'
   hasCentre?: boolean
+  own?: boolean
 } = {}): HeaderRow {
   return {
     label,
     field: 'purchaseName',
     must: true,
-    async pick() {
-      const row = await open(SelectPurchase, { ...staff, errorState: 'DISABLED' })
+    async pick({ form }) {
+      const merchantId = own ? form.merchantId : undefined
+      const row = await open(SelectPurchase, { ...staff, merchantId, errorState: 'DISABLED' })
       return row && { header: { purchaseId: row.id, purchaseName: row.name } }
     },
   }

@@ -69,7 +69,7 @@ export function organisation(
     must: true,
     after,
     async pick(page) {
-      const picked = await open(SelectMerchant, { ...offered(page.form), errorState: 'DISABLED' })
+      const picked = await open(SelectMerchant, { errorState: 'DISABLED', ...offered(page.form) })
       const row = await accepted(picked, page, choice)
       if (!row) return undefined
       const taken = { [id]: row.id, [name]: row.name }

@@ -28,6 +28,8 @@ export interface Note {
 export abstract class GoodsEntry extends VoucherProtocol {
   /** Whether the header is shown, or the goods. */
   hasEntry = true
+  /** What a line stands for, when they are counted. */
+  readonly lineWord: string = '商品'
   /** The heads over the lines: the goods, and the two figures at their right. */
   readonly titleList: readonly [string, string, string] = ['商品/数量', '单价', '小计金额']
 

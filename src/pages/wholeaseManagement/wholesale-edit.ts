@@ -15,6 +15,7 @@ import { open } from '@/platform/dialogs'
 import { sum } from '@/rules/amounts'
 import { SelectClientele, SelectSalesmans } from '@/select-model'
 import { type CustomerPlan, type PlanReply, planFrom, planPrices } from './plan-prices'
+import { usualStates } from './usual-state'
 import { WholesaleLine } from './wholesale-line'
 
 declare module '@/common/voucher' {
@@ -40,13 +41,6 @@ declare module '@/common/voucher' {
     pointType?: string
     hasJoint?: boolean
   }
-}
-
-/** Wholesale documents have further names for their states. */
-const usualStates: Record<string, { key: 'AUDIT' | 'NOAUDIT'; text: string }> = {
-  CHECKED: { key: 'AUDIT', text: '已审核' },
-  COMPLETED: { key: 'AUDIT', text: '已审核' },
-  NORMAL: { key: 'NOAUDIT', text: '未审核' },
 }
 
 /** The editor of what a wholesale customer orders, buys or brings back, at the prices of his plan. */

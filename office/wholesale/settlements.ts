@@ -1,0 +1,134 @@
+/** What customers pay of their open sales and returns. The whole document comes with each step, and a task takes it on. */
+
+import type { Context, Part, Routes } from '../desk/desk.ts'
+import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
+import { money, pick } from '../documents/example-fields.ts'
+import { withTexts } from '../documents/header.ts'
+import { Refusal, type Row } from '../protocol/http.ts'
+import { inDays } from '../protocol/search.ts'
+
+const TYPE = 'WHOLESALE_SETTLEMENT'
+const number = (value: unknown) => Number(value) || 0
+const total = (lines: readonly Row[], field: string) => money(lines.reduce((sum, line) => sum + number(line[field]), 0))
+
+const payments = ['现金', '银行转账', '微信支付', '支票'].map((name, i) => ({ no: `0${i + 1}`, name }))
+
+/** A return counts against the customer: most come with negative amounts, older ones without the sign. */
+const worthOf = ({ id, type, voucher }: Stored) =>
+  money(number(voucher.amount) * (type === 'SL_WHOLESALE_REFUND' && Number(id) % 3 ? -1 : 1))
+
+function lineOf(sold: Stored): Row {
+  const { no, customerName, paidAmount, grantedAmount } = sold.voucher
+  return {
+    ...{ originOrderId: sold.id, no, customerName, totalAmount: worthOf(sold) },
+    ...{ type: sold.type === 'SL_WHOLESALE_SALE' ? 'SALE' : 'REFUND', paidAmount, giftAmount: grantedAmount },
+  }
+}
+const openOf = (line: Row) => money(number(line.totalAmount) - number(line.paidAmount) - number(line.giftAmount))
+
+/** The sales and returns of a customer of which something is open. */
+const openDocuments = (books: Books, fits: (voucher: Row) => boolean): Row[] =>
+  ['SL_WHOLESALE_SALE', 'SL_WHOLESALE_REFUND']
+    .flatMap(type => [...books.ofType(type).values()])
+    .filter(({ voucher }) => voucher.state === 'AUDIT' && fits(voucher))
+    .map(lineOf)
+    .filter(line => openOf(line) !== 0)
+
+const settlements: DocumentType = {
+  prefix: 'PX',
+  example(n, _, merchantId, books) {
+    const sold = [...books.ofType('SL_WHOLESALE_SALE').values()].filter(
+      ({ voucher }) => voucher.merchantId === merchantId,
+    )
+    const { customerId, customerName } = pick(sold, n).voucher
+    const { no, name } = pick(payments, n)
+    return { customerId, customerName, payNo: no, payName: name, startTime: '2026-01-01', endTime: '2026-12-31' }
+  },
+  lines: (books, { customerId }) =>
+    openDocuments(books, voucher => voucher.customerId === customerId)
+      .slice(0, 3)
+      .map(line => ({ ...line, currentAmount: openOf(line), currentGiftAmount: 0 })),
+  figures: lines => ({
+    orderAmount: total(lines, 'totalAmount'),
+    payAmount: total(lines, 'currentAmount'),
+    giftAmount: total(lines, 'currentGiftAmount'),
+    unpaidMoney: money(
+      lines.reduce((sum, line) => sum + openOf(line) - number(line.currentAmount) - number(line.currentGiftAmount), 0),
+    ),
+  }),
+  approve({ details }, books) {
+    const sold = details.map(line => ({ line, stored: books.find(line.originOrderId, undefined) }))
+    for (const { line, stored } of sold) {
+      const settled = number(line.currentAmount) + number(line.currentGiftAmount)
+      if (Math.abs(settled) > Math.abs(openOf(lineOf(stored)))) throw new Refusal(`单据【${line.no}】未付金额不足`)
+    }
+    for (const { line, stored } of sold) {
+      const { paidAmount, grantedAmount } = stored.voucher
+      stored.voucher.paidAmount = money(number(paidAmount) + number(line.currentAmount))
+      stored.voucher.grantedAmount = money(number(grantedAmount) + number(line.currentGiftAmount))
+    }
+  },
+}
+
+const states = {
+  NOAUDIT: { key: 'NORMAL', text: '未审核' },
+  AUDIT: { key: 'CHECKED', text: '已审核' },
+}
+const shown = (voucher: Row): Row => {
+  const row = withTexts(voucher)
+  return { ...row, state: states[voucher.state as keyof typeof states] ?? row.state }
+}
+
+function saved({ call, desk, user }: Context, id?: string): Row {
+  const { details = [], state, ...voucher } = call.body as Row & { details?: Row[] }
+  if (!voucher.merchantId) throw new Refusal('请选择组织机构')
+  const lines = details.map(line => ({ ...lineOf(desk.documents.find(line.originOrderId, undefined)), ...line }))
+  const stored = desk.documents.save(TYPE, { ...voucher, id }, lines, user)
+  if (state === 'CHECKED') desk.documents.audit(stored, user, 1, '')
+  return { order: shown(stored.voucher), details: stored.details }
+}
+
+/** Most of the time the task is done at once. */
+const begin = (context: Context, id?: string) => {
+  const { desk, call } = context
+  const ordered = desk.orderedTask((call.body as Row).state === 'CHECKED' ? 'audit' : 'save')
+  return desk.begin(ordered ?? { on: 'save', polls: 0, code: 2, msg: '' }, () => saved(context, id))
+}
+
+/** An open settlement shows what was paid by others meanwhile. */
+function loaded({ desk: { documents } }: Context, id: string): Row {
+  const { voucher, details } = documents.find(id, TYPE)
+  const current = (line: Row) => ({ ...line, ...lineOf(documents.find(line.originOrderId, undefined)) })
+  return {
+    orderPrefix: 'PX',
+    order: shown(voucher),
+    details: voucher.state === 'AUDIT' ? details : details.map(current),
+  }
+}
+
+const routes: Routes = {
+  'GET wholesale/settleOrders/queryPayList': () => payments,
+  'GET ls/wholesale/saleOrder/queryNoSettleOrders': ({ call: { params }, desk }) =>
+    openDocuments(
+      desk.documents,
+      voucher =>
+        voucher.customerId === params.customerId &&
+        (!params.merchantId || voucher.merchantId === params.merchantId) &&
+        inDays(voucher.operatorTime, params),
+    ),
+  'GET ls/wholesale/settleOrders/queryOrders': ({ call: { params }, desk }) => {
+    const state = { NORMAL: 'NOAUDIT', CHECKED: 'AUDIT' }[String(params.state)] ?? ''
+    const page = desk.documents.page({ ...params, state, stateText: '', voucherType: TYPE })
+    return { ...page, content: (page.content as Row[]).map(row => shown(desk.documents.find(row.id, TYPE).voucher)) }
+  },
+  'GET ls/wholesale/settleOrders/create': () => ({ orderPrefix: 'PX', order: { state: states.NOAUDIT, remark: '' } }),
+  'GET ls/wholesale/settleOrders/:id/update': loaded,
+  'POST ls/wholesale/settleOrders/create': context => begin(context),
+  'POST ls/wholesale/settleOrders/:id/update': (context, id) => begin(context, id),
+  'DELETE ls/wholesale/settleOrders/:id': ({ desk }, id) => {
+    desk.documents.remove(desk.documents.find(id, TYPE))
+    return null
+  },
+}
+
+export const customerSettlements: Part = { types: { [TYPE]: settlements }, routes }

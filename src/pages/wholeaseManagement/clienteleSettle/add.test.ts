@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest'
+import { $http } from '@/common/http'
+import type { GoodsLine } from '@/common/voucher'
+import { overlay } from '@/platform/overlay'
+import { SelectClientele } from '@/select-model'
+import { answer, enterLine, openEditor, openLine, say, typeInto, useDesk } from '@/testing/desk'
+import type CustomerSettlement from './add'
+import { unpaid } from './controlGood'
+
+const desk = useDesk()
+
+async function opened(query?: Record<string, string>) {
+  const page = await openEditor<CustomerSettlement>('wholeaseManagement/clienteleSettle', query)
+  await page.init()
+  return page
+}
+
+const customer = { customerId: '5005', customerName: '和平街食堂' }
+/** A sale or return of the customer over so much. */
+async function sold(amount: number, more: object = {}, voucherType = 'SL_WHOLESALE_SALE'): Promise<string> {
+  const details = [{ goodsItemId: '1041', count: 1, price: amount, amount }]
+  const voucher = { merchantId: '111', ...customer, state: 'AUDIT', ...more }
+  return (await desk.order('document', { voucherType, voucher, details })).id
+}
+
+/** A settlement of the customer's documents, at its lines. */
+async function begun() {
+  const page = await opened()
+  await page.apply({ header: { merchantId: '111', ...customer, payNo: '01', payName: '现金' } })
+  await page.goAdd()
+  return page
+}
+const lineOf = (page: CustomerSettlement, id: string) => page.tableData.find(line => line.originOrderId === id)!
+const sent = async (path: string) =>
+  (await desk.requests(path)).filter(({ method }) => method === 'POST').map(({ body }) => body)
+
+test('all open documents of a customer are settled, saved and approved', async () => {
+  const id = await sold(100, { paidAmount: 30, grantedAmount: 5 })
+  const page = await begun()
+  const line = lineOf(page, id)
+  expect([page.hasEntry, line.currentAmount, unpaid(line)]).toEqual([false, 65, 0])
+
+  await enterLine(page, line, { currentAmount: '61', currentGiftAmount: '5' })
+  expect([overlay.toast, lineOf(page, id).currentAmount]).toEqual(['本次未付金额不能小于0', 65])
+  await enterLine(page, line, { currentAmount: '1.23456' })
+  expect(overlay.toast).toBe('请输入正确的结算金额,最多4位小数')
+  await enterLine(page, line, { currentAmount: '60', currentGiftAmount: '5' })
+
+  // a look at the header leaves what was typed
+  await page.goBack()
+  await page.goAdd()
+  expect(lineOf(page, id).currentAmount).toBe('60')
+  await page.saveOrder('NOAUDIT')
+  expect([page.state, page.form.state, page.mark[0]]).toEqual(['2', 'NOAUDIT', '未审核'])
+  await page.saveOrder('AUDIT')
+  expect([page.state, page.form.state]).toEqual(['3', 'AUDIT'])
+
+  const [first] = await sent('settleOrders/create')
+  expect(first).toMatchObject({ ...customer, payNo: '01', state: 'NORMAL' })
+  expect(first.details).toContainEqual({ originOrderId: id, currentAmount: '60', currentGiftAmount: '5', remark: '' })
+  expect((await sent(`settleOrders/${page.selectId}/update`)).map(({ state }) => state)).toEqual(['CHECKED'])
+  const next = await begun()
+  expect(lineOf(next, id)).toBeUndefined()
+})
+
+test('a return is settled by size, with the sign that it came with', async () => {
+  const ids = [await sold(50, {}, 'SL_WHOLESALE_REFUND'), await sold(50, {}, 'SL_WHOLESALE_REFUND')]
+  ids.push(await sold(50, {}, 'SL_WHOLESALE_REFUND'))
+  const page = await begun()
+  const settled: unknown[] = []
+  for (const line of ids.map(id => lineOf(page, id))) {
+    await enterLine(page, line, { currentAmount: '51' })
+    expect(overlay.toast).toBe('本次未付金额不能小于0')
+    await enterLine(page, line, { currentAmount: '20' })
+    const { totalAmount, currentAmount } = lineOf(page, String(line.originOrderId))
+    settled.push([totalAmount, currentAmount])
+  }
+  expect(settled).toContainEqual([-50, '-20'])
+  expect(settled).toContainEqual([50, '20'])
+})
+
+test('other days bring other documents, another customer none of the last', async () => {
+  const id = await sold(100)
+  const page = await begun()
+  await enterLine(page, lineOf(page, id), { currentAmount: '40' })
+  await page.goBack()
+  await page.apply({ header: { startTime: '2020-01-01' } })
+  await page.goAdd()
+  expect(lineOf(page, id).currentAmount).toBe('40')
+
+  await page.goBack()
+  const choose = (yes: boolean) =>
+    Promise.all([page.selectDkRow(page.headerRows[1]!), answer(SelectClientele, { id: '0', name: '新客户' }), say(yes)])
+  await choose(false)
+  expect(page.form.customerId).toBe('5005')
+  await choose(true)
+  await page.goAdd()
+  expect([page.hasEntry, page.tableData, overlay.toast]).toEqual([true, [], '当前时间未查询到单据'])
+})
+
+test("a colleague's settlement shows in the lines once the server has refused one", async () => {
+  const id = await sold(100)
+  const mine = await begun()
+  await enterLine(mine, lineOf(mine, id), { currentAmount: '80' })
+  await mine.saveOrder('NOAUDIT')
+  const theirs = { merchantId: '111', state: 'CHECKED', details: [{ originOrderId: id, currentAmount: 30 }] }
+  const { content: taskId } = await $http.postJSON('ls/wholesale/settleOrders/create', theirs)
+  await $http.get('system/redisTask/fetchTaskProcess', { taskId })
+  await mine.saveOrder('AUDIT')
+  expect([mine.state, lineOf(mine, id).paidAmount, lineOf(mine, id).currentAmount]).toEqual(['2', 30, '80'])
+  await mine.saveOrder('NOAUDIT')
+  expect([mine.hasEntry, overlay.toast]).toEqual([false, '本次未付金额不能小于0'])
+})
+
+test('nothing goes out with a document of which nothing is settled', async () => {
+  const id = await sold(100)
+  const page = await begun()
+  const popup = openLine(page, lineOf(page, id))
+  await typeInto(popup, 'currentAmount', '0', 'enter')
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('单据中存在本次结算和优惠金额都为0的数据')
+  expect(await sent('settleOrders')).toEqual([])
+  page.editGood(page.tableData.indexOf(lineOf(page, id)), { ...lineOf(page, id), currentGiftAmount: '1' } as GoodsLine)
+  await desk.order('task', { on: 'save', polls: 0, code: -1, msg: '保存失败' })
+  await page.saveOrder('NOAUDIT')
+  expect([page.state, page.selectId, page.unsaved]).toEqual(['1', '', true])
+})
