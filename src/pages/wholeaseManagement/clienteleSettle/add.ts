@@ -103,7 +103,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   ]
   readonly nextChecks: readonly Check[] = [
     ['customerId', '请选择客户'],
-    ['payNo', '请选择支付方式'],
+    ['payNo', '请选择支付方式', 'payName'],
   ]
   readonly saveChecks = []
   protected override get noLines() {
