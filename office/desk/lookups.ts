@@ -151,6 +151,10 @@ const routes: Routes = {
       return {
         ...others,
         ...(params.returnStock ? { stockCount, sysStockCount } : {}),
+        // who orders for others reads what each small unit has cost
+        ...(type === 'SUPPLIER_DELIVERY' && !params.returnCentreSupplier
+          ? { stockCost: Number((one.stockCost / (Number(one.ratio) || 1)).toFixed(4)) }
+          : {}),
         ...(params.returnNewWholesalePrice || params.customerId ? customerPrices(one, params.customerId) : {}),
       }
     }
