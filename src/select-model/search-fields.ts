@@ -90,7 +90,10 @@ export const storeField = (label: string, any = false): SearchField => ({
 /** What deliveries between a centre and its stores are searched by; "要货" or "退货" names the store's part. */
 export const deliveryFields = (word: string): SearchField[] => [
   documentNo(),
-  { ...centreField, key: 'centerName', folded: true },
+  {
+    ...organisationField('配送中心', { title: '配送机构', name: 'centre', folded: true }, { orgType: '2' }),
+    key: 'centerName',
+  },
   centreWarehouseField,
   storeField(`${word}门店`),
   warehouseField(`${word}仓库`),

@@ -118,10 +118,13 @@ export function supplier({
   ask = '切换供应商会清空单据明细，是否确认切换?',
   keepsLines = () => false,
   keepsSource = false,
+  types = buyFrom.types,
   errorState = buyFrom.errorState,
   ...terms
 }: SupplierTerms & {
   ask?: string
+  /** The types that are offered; an empty text offers them all. */
+  types?: string
   errorState?: string
   keepsLines?: (row: SupplierRow) => boolean
   keepsSource?: boolean
@@ -131,7 +134,7 @@ export function supplier({
     field: 'supplierName',
     must: true,
     async pick(page) {
-      const row = await open(SelectSupplier, { types: buyFrom.types, errorState })
+      const row = await open(SelectSupplier, { types, errorState })
       if (!row) return undefined
       const { header, settings } = takeSupplier(row, terms)
       const freed = row.id !== page.form.supplierId && !keepsSource

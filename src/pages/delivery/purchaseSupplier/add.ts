@@ -87,7 +87,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
       basis: 'purchasePrice',
       pays: 'never',
       expires: true,
-      errorState: 'DJ_BUSINESS',
+      types: '',
       keepsLines: row => row.id === this.form.supplierId,
     }),
     handler(),

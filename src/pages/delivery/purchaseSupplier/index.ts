@@ -9,7 +9,7 @@ export default {
   priceKind: 'PURCHASE_PRICE',
   fields: [
     documentNo(),
-    supplierField(),
+    supplierField({ types: '' }),
     centreField,
     // another centre leaves what was chosen after it
     { ...storeField('订货机构'), placeholder: '选择订货机构', within: undefined },
@@ -18,5 +18,5 @@ export default {
   states,
   stateHint: '选择单据状态',
   totals: [countTotal('数量'), amountTotal('金额')],
-  rows: [supplier, place('订货机构'), countAndAmount(), acceptance('danger')],
+  rows: [supplier, place('订货机构'), countAndAmount(), { ...acceptance('danger'), shown: undefined }],
 } satisfies ListKind
