@@ -5,6 +5,7 @@ import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
+import type { Check } from './document-edit'
 import { SupplierDocumentEdit } from './supplier-edit'
 
 /** The goods that can be bought. */
@@ -13,6 +14,21 @@ export const goodsToBuy: Parameters = {
   returnStock: true,
   returnSupplier: true,
   hasManageStock: true,
+}
+
+/** What an order needs before its goods are entered, and before it is saved. */
+export const orderChecks: { readonly next: readonly Check[]; readonly save: readonly Check[] } = {
+  next: [
+    ['merchantId', '请选择组织机构'],
+    ['supplierId', '请选择供货商'],
+    ['warehouseId', '请选择订货仓库'],
+    ['purchaseId', '请选择经手人'],
+  ],
+  save: [
+    ['supplierId', '请选择供应商'],
+    ['warehouseId', '请选择仓库'],
+    ['type', '请选择单据类型'],
+  ],
 }
 
 /** The editor of a purchase: an order, a receipt, a return. The settings may lock it to the supplier's own goods. */

@@ -1,9 +1,8 @@
 import { countFormat, priceFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
 import { handler, handlerFields, priceSetting, type SupplierTerms, supplier } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
-import { PurchaseEdit } from '@/documents/editor/purchase-edit'
+import { orderChecks, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import type { Note } from '@/documents/goods/goods-entry'
@@ -22,17 +21,8 @@ export abstract class PurchaseOrder extends PurchaseEdit {
   /** The lines' field for their quantity in small units. Where there is one, the stock is shown in the unit ordered. */
   abstract readonly smallUnit: 'totalCount' | undefined
 
-  readonly nextChecks: readonly Check[] = [
-    ['merchantId', '请选择组织机构'],
-    ['supplierId', '请选择供货商'],
-    ['warehouseId', '请选择订货仓库'],
-    ['purchaseId', '请选择经手人'],
-  ]
-  readonly saveChecks: readonly Check[] = [
-    ['supplierId', '请选择供应商'],
-    ['warehouseId', '请选择仓库'],
-    ['type', '请选择单据类型'],
-  ]
+  readonly nextChecks = orderChecks.next
+  readonly saveChecks = orderChecks.save
 
   /** An order that could not be approved is saved once more before the next try. */
   override happened(happening: Happening): void {

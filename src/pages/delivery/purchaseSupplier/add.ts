@@ -1,7 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
 import {
   attachments,
   date,
@@ -14,7 +13,7 @@ import {
   supplier,
 } from '@/documents/editor/header-rows'
 import { centre, organisation, type Party, storeOf, warehouse, warehouseFields } from '@/documents/editor/place-rows'
-import { goodsToBuy } from '@/documents/editor/purchase-edit'
+import { goodsToBuy, orderChecks } from '@/documents/editor/purchase-edit'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import type { Happening } from '@/documents/editor/voucher-protocol'
@@ -98,17 +97,8 @@ export default class SupplierOrder extends SupplierDocumentEdit {
     attachments,
   ]
 
-  readonly nextChecks: readonly Check[] = [
-    ['merchantId', '请选择组织机构'],
-    ['supplierId', '请选择供货商'],
-    ['warehouseId', '请选择订货仓库'],
-    ['purchaseId', '请选择经手人'],
-  ]
-  readonly saveChecks: readonly Check[] = [
-    ['supplierId', '请选择供应商'],
-    ['warehouseId', '请选择仓库'],
-    ['type', '请选择单据类型'],
-  ]
+  readonly nextChecks = orderChecks.next
+  readonly saveChecks = orderChecks.save
 
   protected override initFormTable() {
     if (!this.selectId) this.form.validityTime = lastDay()

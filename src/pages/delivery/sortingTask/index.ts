@@ -3,18 +3,12 @@ import { countFormat } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import { keyOf } from '@/common/voucher'
 import { type ListKind, viewButton } from '@/documents/list/document-list'
-import { type CardRow, place, type Word } from '@/lists/card-rows'
+import { type CardRow, place } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
+import { pickingProgress } from '../picking-progress'
 
 const pickStates = shallowReactive<Option[]>([])
-
-const progress: Record<string, Word> = {
-  NO: { text: '未分拣', tone: 'faint' },
-  PICKING: { text: '正在分拣', tone: 'warning' },
-  FINISH: { text: '分拣完成', tone: 'good' },
-  STORE_OUT: { text: '出库完成', tone: 'good' },
-}
 
 const source: CardRow = {
   label: '任务来源',
@@ -55,7 +49,7 @@ export default {
       label: '分拣状态',
       state: true,
       words: ({ handleState, purchaseName }) => {
-        const word = progress[keyOf(handleState)]
+        const word = pickingProgress[keyOf(handleState)]
         return [word && { ...word, text: `${word.text}${purchaseName ? `（${purchaseName}）` : ''}` }]
       },
     },
