@@ -3,6 +3,7 @@ import { reading } from '@/common/http'
 import { money, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
 import { acceptanceMarks } from '@/documents/editor/acceptance-edit'
+import type { Check } from '@/documents/editor/document-edit'
 import { sendStep, sendWhole, takeStep } from '@/documents/editor/further-step'
 import { attachments, batchOut, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
 import type { Happening, SaveReply } from '@/documents/editor/voucher-protocol'
@@ -12,12 +13,16 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import { ifKnown, isMissing, smallUnits } from '@/rules/amounts'
-import { settledRows, TransferEdit, TransferLine } from '../transfer-edit'
+import { nextChecks, saveChecks, settledRows, TransferEdit, TransferLine } from '../transfer-edit'
 import { applicationRow, readApplication, taken } from './applications'
 
 /** Whether the sending store has less than that, as far as it is known. */
 const exceedsStock = ({ ratio, outStockCount }: GoodsLine, count: unknown): boolean =>
   !isMissing(outStockCount) && toNumber(smallUnits(count, ratio)) > toNumber(outStockCount)
+
+/** Whatever is missing of the two stores comes with the application. */
+const withApplication = ([test, message]: Check): Check =>
+  test === 'purchaseId' ? [test, message] : [test, message, 'applyVoucherNo']
 
 /** A store sends what another one has asked for, out of its own batches and locations. */
 export default class TransferDelivery extends TransferEdit {
@@ -56,6 +61,9 @@ export default class TransferDelivery extends TransferEdit {
     remark,
     attachments,
   ]
+
+  override readonly nextChecks = nextChecks.map(withApplication)
+  override readonly saveChecks = saveChecks.map(withApplication)
 
   protected override initFormTable() {
     this.lacksHandler = !this.form.purchaseId
