@@ -31,10 +31,10 @@ export default class TransferAcceptance extends AcceptanceEdit {
   readonly nextChecks = nextChecks.slice(0, -1)
   readonly saveChecks = saveChecks.slice(0, -1)
 
-  protected override initFormTable({ settings = {} }: VoucherLoadReply) {
+  protected override initFormTable({ settings }: VoucherLoadReply) {
     this.lacksHandler = !this.form.purchaseId
     // where there are no expenses any more, those of an earlier day don't count
-    if (!parseSettings(settings).costList?.length) this.settingForm.costList = undefined
+    if (settings && !parseSettings(settings).costList?.length) this.settingForm.costList = undefined
     const { isCounted } = this
     this.tableData = this.tableData.map(line => {
       const confirmCount = isCounted ? line.confirmCount : line.count
