@@ -203,7 +203,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     const reply = await reading('加载中', () => lookUp<KnownMember>(`${this.path}/fetchByPhone`, { phone }))
     if (!reply || phone !== this.form.phone) return
     const { member, memberCard = [] } = reply.content ?? {}
-    if (userInfo().xjlEnable && memberCard.length > 0) {
+    if (String(userInfo().xjlEnable) === 'true' && memberCard.length > 0) {
       toast('此会员已存在会员卡')
       return this.setPhone('')
     }

@@ -177,6 +177,7 @@ export class CardHistory extends Behaviour {
 
   async choose(end: 'startTime' | 'endTime', day: string): Promise<void> {
     this[end] = day
+    this.list.rows = []
     if (!this.waits) await this.list.reload()
   }
 

@@ -100,7 +100,7 @@ async function searchCard(page: CardOperation): Promise<void> {
   const { inSn = '' } = page.form
   const found = await reading('加载中', () => findCards(inSn))
   if (!found) return
-  // a phone may have several cards, of which the server would take any
+  // a phone may have several cards; the money goes to the one that is shown
   const exact = found.find(({ sn }) => sn === inSn)
   const card = exact ?? (found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0])
   if (!card) {
@@ -108,7 +108,7 @@ async function searchCard(page: CardOperation): Promise<void> {
   } else if (String(card.areaId ?? '') !== String(page.card.areaId ?? '')) {
     toastFailure('转入会员卡非本区域会员卡，禁止转账')
   } else {
-    page.set({ inSn: found.length > 1 ? card.sn : inSn, inCard: card })
+    page.set({ inSn: card.sn ?? inSn, inCard: card })
     toastSuccess('查询成功')
   }
 }

@@ -1,0 +1,65 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+test('a new card is opened, found by its phone, charged once although the answer was lost, and emptied onto another', async ({
+  page,
+  office,
+}) => {
+  await signIn(page, 'lin', '#/pages/pagesMemberCard/memberCard/index')
+  const { button, sheet, text } = new DocumentSteps(page)
+  const cards = page.locator('footer').filter({ hasText: '总卡数' })
+  await expect(cards).toContainText('总卡数：40绑定卡数：39')
+
+  await button('添加会员').click()
+  await page.getByLabel('手机号').fill('13700000001')
+  await page.getByLabel('姓名').fill('沈小燕')
+  await button('点击生成卡号').click()
+  await button('请选择卡类型').click()
+  await sheet('选择卡类型').getByText('金卡').click()
+  await expect(page.getByLabel('充值金额')).toHaveValue('100')
+  await page.getByLabel('会员密码').fill('2468')
+  await page.getByLabel('密码确认').fill('2468')
+  await button('保存信息').dblclick()
+  await expect(page.getByText('开卡成功')).toBeVisible()
+  await expect(cards).toContainText('总卡数：41')
+
+  await page.getByRole('button', { name: /沈小燕/ }).click()
+  const card = page.getByRole('region', { name: '会员卡' })
+  await expect(card).toContainText('110.00剩余金额')
+
+  await button('充减储值').click()
+  await page.getByLabel('充值金额').last().fill('50')
+  await button('请选择付款方式').click()
+  await sheet('选择付款方式').getByText('微信支付').click()
+  await office('on', { path: 'member/member/recharge', drop: true })
+  await button('完成').dblclick()
+  await expect(sheet('会员充值')).toContainText('储值余额160.00')
+  await button('完成').click()
+  const question = page.getByRole('alertdialog')
+  await expect(question).toContainText('上次保存没有收到结果')
+  await question.getByRole('button', { name: '取消' }).click()
+  await page.goBack()
+  await expect(card).toContainText('160.00剩余金额')
+
+  await button('转账').click()
+  await page.getByLabel('会员卡密码').fill('2468')
+  await page.getByLabel('转入卡号', { exact: true }).fill('13800000001')
+  await button('查询转入卡号').click()
+  await expect(text(/王丽华/)).toBeVisible()
+  await page.getByLabel('转入金额').fill('60')
+  await button('完成').click()
+  await expect(card).toContainText('100.00剩余金额')
+
+  await button('挂失').click()
+  await page.getByLabel('会员卡密码').fill('2468')
+  await button('完成').click()
+  await expect(button('解挂')).toBeVisible()
+
+  await page.getByLabel('请输入会员手机号或卡号').fill('13800000002')
+  await page.keyboard.press('Enter')
+  await sheet('选择会员卡').getByText('8800000003').click()
+  await button('确认').click()
+  await expect(card).toContainText('8800000003')
+  await page.goBack()
+  await expect(cards).toBeVisible()
+})
