@@ -157,6 +157,10 @@ export class OpenCard extends RecordEdit<NewCard> {
     ]
   }
 
+  override get own(): Record<string, unknown> {
+    return { found: this.found }
+  }
+
   get total(): number {
     const { amount, currentDeposit, typeAmount } = this.form
     return $calculate.jia($calculate.jia(amount, currentDeposit), typeAmount)
@@ -356,7 +360,7 @@ export class OpenCard extends RecordEdit<NewCard> {
   }
 
   protected override async accepted({ message }: ResponseEnvelope): Promise<void> {
-    toastSuccess(message)
+    toastSuccess(message || '保存成功')
     this.leave()
   }
 }

@@ -69,18 +69,21 @@ export interface Operation {
   done?: (form: Fields) => string | undefined
 }
 
+const UNKNOWN = '保存没有收到结果，可能已经完成'
+
 /**
- * Operations whose outcome is not known, by their cards. They are marked before they are sent, and on the device: whoever
- * comes back after the app was closed is asked too.
+ * Operations whose outcome is not known, by their cards, each with its time. They are marked before they are sent, and on
+ * the device: whoever comes back after the app was closed is asked too. A day later they say nothing any more.
  */
 const KEY = 'unansweredCards'
-const unanswered = (): readonly string[] => {
-  const stored = storage.getJson<string[]>(KEY)
-  return Array.isArray(stored) ? stored : []
+const DAY = 24 * 3_600_000
+function unanswered(): Record<string, number> {
+  const marks = Object.entries(storage.getJson<Record<string, number>>(KEY) ?? {})
+  return Object.fromEntries(marks.filter(([, at]) => Date.now() - at < DAY))
 }
 function mark(key: string, open: boolean): void {
-  const others = unanswered().filter(one => one !== key)
-  if (open || others.length < unanswered().length) storage.setJson(KEY, open ? [...others, key] : others)
+  const { [key]: _, ...others } = unanswered()
+  storage.setJson(KEY, open ? { ...others, [key]: Date.now() } : others)
 }
 
 /**
@@ -103,7 +106,7 @@ export class CardOperation extends Edit {
     super({ query: {}, onLeave })
     this.loading = 'done'
     this.form = { ...operation.fields?.(card), ...kept }
-    this.unconfirmed = unanswered().includes(this.key)
+    this.unconfirmed = this.key in unanswered()
   }
 
   private get key(): string {
@@ -160,9 +163,7 @@ export class CardOperation extends Edit {
     if (!card) return false
     this.card = card
     const { remainingAmount, point } = card
-    return ask(
-      `上次保存没有收到结果，可能已经完成。\n储值余额：${money(remainingAmount)}\n剩余积分：${money(point)}\n是否再次保存?`,
-    )
+    return ask(`上次${UNKNOWN}。\n储值余额：${money(remainingAmount)}\n剩余积分：${money(point)}\n是否再次保存?`)
   }
 
   private async carryOut(): Promise<boolean> {
@@ -176,9 +177,12 @@ export class CardOperation extends Edit {
     if (done) this.unconfirmed = false
     mark(this.key, this.unconfirmed)
     if (this.left) return false
-    if (done) toastSuccess(said ? said(this.form) : reply?.message)
-    else if (reply) toastFailure(reply.message || '操作失败')
-    if (!done && !isRefused(reply, CARD_DONE)) this.card = (await this.reload()) ?? this.card
+    if (done) toastSuccess(said?.(this.form) ?? (reply?.message || '操作成功'))
+    else if (isRefused(reply, CARD_DONE)) toastFailure(reply?.message || '操作失败')
+    else {
+      this.card = (await this.reload()) ?? this.card
+      toastFailure(UNKNOWN, 3000)
+    }
     return done
   }
 }
