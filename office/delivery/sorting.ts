@@ -74,7 +74,7 @@ const types: Record<string, DocumentType> = {
       ...{
         merchantId: '101',
         warehouseId: pick(warehouses, Math.floor(n / 8)),
-        purchaseId: n % 8 === 7 ? '3002' : '3001',
+        purchaseId: n % 10 === 3 ? '3002' : '3001',
       },
       ...(n === 35 && { detailCount: 500 }),
       ...{ hasWeigh: n % 9 === 5 ? '1' : '0', handleState: pick(states, Math.floor(n / 2)) },

@@ -28,7 +28,7 @@ const sentAsIs = [
 const numbers = ['unitCount', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const
 const totals = ['totalCount', 'totalGrossWeight', 'totalTareWeight'] as const
 
-/** A pick names its line by its goods and by whom it is for. */
+/** Lines that were loaded again are known by their goods and by whom it is for, as a pick names them. */
 const isSame = (one: PickLine, other: PickLine): boolean =>
   (['goodsItemId', 'merchantId', 'customerId', 'warehouseId'] as const).every(field => one[field] === other[field])
 const isPicked = (stored: PickLine, line: PickLine): boolean =>
@@ -139,11 +139,19 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     // who could take the work up again is told how it stands
     if (!handling.open && !show) toast(form.handleStateText)
     if (!handling.open || !(await this.settled())) return
-    const index = this.lines.findIndex(other => isSame(other, line))
+    const index = this.indexOf(line)
     const item = this.lines[index]
     if (!item) return
     const shown = this.task.tellsBoxes ? item : { ...item, boxedNum: '' }
     await open(ControlGood, { popup: new PickPopup(this, { item: shown, type: 'edit', index }) })
+    // who gives a pick without an answer up sees what has become of it
+    if (this.task.opened === this) await this.settled()
+  }
+
+  /** Where a line stands; `at` is where it stood before the lines were loaded again. */
+  private indexOf(line: PickLine, at = this.lines.indexOf(line)): number {
+    const there = this.lines[at]
+    return there && isSame(there, line) ? at : this.lines.findIndex(other => isSame(other, line))
   }
 
   private readonly scanned = new CodeQueue(
@@ -194,12 +202,17 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     return row !== undefined
   }
 
-  async confirmEdit(picked: PickLine): Promise<boolean> {
+  async confirmEdit(picked: PickLine, at: number): Promise<boolean> {
     const again = this.task.uncertain
     if (!(await this.settled())) return false
-    const index = this.lines.findIndex(line => isSame(line, picked))
+    const index = this.indexOf(picked, at)
+    const line = this.lines[index]
+    if (!line) {
+      toastFailure('单据已被他人修改')
+      return false
+    }
     // what the server holds by now isn't sent a second time
-    if (again && this.lines[index] && isPicked(this.lines[index], picked)) return true
+    if (again && isPicked(line, picked)) return true
     const placed = await confirmLocation(this.lines, picked, index, this.sides)
     return placed !== undefined && this.record(placed, index)
   }
@@ -207,11 +220,11 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   private async record(line: PickLine, index: number): Promise<boolean> {
     const figures = Object.fromEntries([...numbers, ...totals].map(field => [field, toNumber(line[field])]))
     const stored: PickLine = { ...line, ...figures }
-    const { id } = this.task.form
+    const { address, selectId } = this.task
     const reply = await sending('拣货中', () =>
-      $http.postJSON(`${this.task.address}/${id}/pickingGoods`, {
+      $http.postJSON(`${address}/${encodeURIComponent(selectId)}/pickingGoods`, {
         goodsId: stored.goodsItemId,
-        voucherId: id,
+        voucherId: selectId,
         ...Object.fromEntries([...numbers, ...sentAsIs].map(field => [field, stored[field]])),
       }),
     )

@@ -53,7 +53,8 @@ export class PickPopup extends LinePopup<PickList> {
       { label: '门店', text: receiverName(this.line) },
       asked,
       ...(isWeighed(this.line) ? [{ label: '分拣单位', text: purchaseUnit ?? '', pick }] : []),
-      ...super.choices(),
+      // there is no stock to tell before a batch is chosen
+      ...super.choices().filter(({ pick }) => pick || this.line.batchNo),
     ]
   }
 

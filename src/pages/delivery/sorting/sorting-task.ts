@@ -157,7 +157,10 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   }
   protected get told(): Fact[] {
     const { warehouseName = '', state, checkTime, checkName } = this.form
-    const checked = { label: '审核日期', text: `${checkTime} (${checkName})` }
+    const checked = {
+      label: '审核日期',
+      text: [checkTime, checkName && `(${checkName})`].filter(Boolean).join(' \u00a0'),
+    }
     return [{ label: '分拣仓库', text: warehouseName }, ...(state === 'AUDIT' ? [checked] : [])]
   }
 

@@ -1,11 +1,16 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
+import { userInfo } from '@/common/session'
+import { keyOf } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
+import { DocumentListMixin } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
 import { SelectBatch, SelectCustomer } from '@/select-model'
 import { answer, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
+import tasks from '../sortingTask'
 import type { PickList } from './pick-list'
 import type { PickPopup } from './pick-popup'
 import { type PickLine, totalsOf } from './pick-row'
@@ -256,5 +261,24 @@ test('a unit is added to the whole list of its goods, and only to one that has c
     { purchaseUnit: '筐' },
     { purchaseUnit: '斤' },
     { purchaseUnit: '袋', purchaseRatio: 10, grossWeight: 12, tareWeight: 2 },
+  ])
+})
+
+test('the list shows the signed-in sorter his own tasks, to be begun until the goods have gone', async () => {
+  const page = new DocumentListMixin(openScreen('/pages/delivery/sortingTask/index'), tasks)
+  await vi.waitUntil(() => page.list.rows.length > 0)
+  const buttons = (state: string) =>
+    page.buttons(page.list.rows.find(row => keyOf(row.handleState) === state)!).map(({ text }) => text)
+  expect([buttons('NO'), buttons('FINISH'), buttons('STORE_OUT')]).toEqual([
+    ['查看', '开始分拣'],
+    ['查看', '开始分拣'],
+    ['查看'],
+  ])
+  storage.setJson('info', { ...userInfo(), employeeId: '3002' })
+  await page.search()
+  const asked = (await desk.requests('voucher/vouchers')).filter(({ path }) => path === 'voucher/vouchers')
+  expect(asked.map(({ query }) => [query.state, query.hasWeigh, query.purchaseId])).toEqual([
+    ['AUDIT', '0', '3001'],
+    ['AUDIT', '0', '3002'],
   ])
 })

@@ -3,7 +3,7 @@ import { countFormat } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import { keyOf } from '@/common/voucher'
 import { type ListKind, viewButton } from '@/documents/list/document-list'
-import { type CardRow, place } from '@/lists/card-rows'
+import { type CardRow, field, place, words } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
 import { pickingProgress } from '../picking-progress'
@@ -45,14 +45,8 @@ export default {
         `待拣：${countFormat(Number(adviceCount ?? 0) - Number(count ?? 0))} 已拣：${countFormat(count)}`,
       strong: true,
     },
-    {
-      label: '分拣状态',
-      state: true,
-      words: ({ handleState, purchaseName }) => {
-        const word = pickingProgress[keyOf(handleState)]
-        return [word && { ...word, text: `${word.text}${purchaseName ? `（${purchaseName}）` : ''}` }]
-      },
-    },
+    { ...words('分拣状态', 'handleState', pickingProgress), state: true },
+    field('经手人', 'purchaseName'),
   ],
   totals: [],
   buttons: [
