@@ -72,6 +72,8 @@ export interface DocumentType {
   audited?: (voucher: Row) => Row
   /** What "voucher/vouchers/optionData" and a load bring for the screen's choices. */
   options?: Row
+  /** What a load of a stored document brings beside them, such as the documents that it was made from. */
+  ownOptions?: (voucher: Row, books: Books) => Row
   /** Texts that differ from those of other types. */
   texts?: Texts
   /** For each `type` by which a list names its side: the field of the header with the organisation on that side. */

@@ -209,7 +209,7 @@ export class Documents implements Books {
 
   /** What an editor loads: a saved document, or what a new one begins with. */
   load(type: string, stored: Stored | undefined, user: User): Row {
-    const { settings, header, current, options = {} } = this.types[type] ?? {}
+    const { settings, header, current, options = {}, ownOptions } = this.types[type] ?? {}
     const now = this.now()
     const fresh = { no: '', state: 'NOAUDIT', orderTime: dayText(now), remark: '', attachs: [], ...header?.(now) }
     const next = stored && nextAuditor(stored)
@@ -218,7 +218,7 @@ export class Documents implements Books {
       voucher: this.shown(stored ?? { type, voucher: fresh }),
       details: stored?.details.map(line => (current ? { ...line, ...current(line, stored.voucher) } : line)) ?? [],
       settings: { orderDelGoodsTip: 'false', ...settings, ...this.settings.get(type) },
-      optionData: options,
+      optionData: { ...options, ...(stored && ownOptions?.(stored.voucher, this)) },
       exceptionDetails: noExceptions(),
       isMultiAudit: stored !== undefined && auditorsOf(stored).length > 0,
       isNextAudit: Boolean(next) && next === user.username,

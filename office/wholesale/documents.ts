@@ -1,7 +1,10 @@
 /** Orders, sales and returns of the customers. */
 
+import type { Goods } from '../company/catalogue.ts'
 import { customers, findCustomer, planOf, sellsTo } from '../company/customers.ts'
-import type { Part } from '../desk/desk.ts'
+import { findOrganisation, findWarehouse } from '../company/master.ts'
+import { customerPrices } from '../company/records.ts'
+import type { Part, Routes } from '../desk/desk.ts'
 import type { DocumentType, Stored } from '../documents/document-type.ts'
 import { money, pick, settled } from '../documents/example-fields.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
@@ -34,10 +37,11 @@ const figures = (lines: readonly Row[]) => {
 }
 
 /** Every third line came with a gift. */
-const exampleLine = (line: Row, n: number) => {
-  const price = Number(line.wholesalePrice)
+const exampleLine = (line: Row, n: number, { customerId }: Row) => {
+  const prices = customerPrices(line as unknown as Goods, customerId)
+  const price = Number(prices.price)
   const sold = { price, referPrice: price, discount: 100, amount: money(price * Number(line.count)) }
-  return { ...sold, giftCount: n % 3 === 1 ? 1 : 0 }
+  return { ...prices, ...sold, giftCount: n % 3 === 1 ? 1 : 0 }
 }
 
 const settings = { settingBatchOut: 'XZ' }
@@ -62,6 +66,12 @@ const types: Record<string, DocumentType> = {
     settings,
     example: (n, now, merchantId) => ({ ...ofCustomer(n, now, merchantId), ...settled(n), hasSale: n % 2 === 0 }),
     madeFrom: 'purchaseVoucherIds',
+    ownOptions: ({ purchaseVoucherIds }, books) => ({
+      purchaseList: ((purchaseVoucherIds as string[] | undefined) ?? []).map(id => {
+        const { no } = books.find(id, undefined).voucher
+        return { id, no }
+      }),
+    }),
     exampleLine,
     figures,
     approve,
@@ -78,4 +88,44 @@ const types: Record<string, DocumentType> = {
   },
 }
 
-export const wholesale: Part = { types }
+/** The same goods at the same price are one line. */
+function merged(lines: readonly Row[]): Row[] {
+  const found = new Map<string, Row>()
+  for (const line of lines) {
+    const key = `${line.goodsItemId}/${line.price}`
+    const first = found.get(key)
+    const sums = ['count', 'giftCount', 'amount'].map(field => [field, total([first ?? {}, line], field)])
+    found.set(key, { ...line, ...first, ...Object.fromEntries(sums) })
+  }
+  return [...found.values()]
+}
+
+const routes: Routes = {
+  'GET voucher/wholesaleVouchers/getPurchaseDetailByIds': ({ call: { params }, desk }) => {
+    const orders = String(params.orderIds ?? '')
+      .split(',')
+      .map(id => desk.documents.open(id))
+    const [first] = orders
+    if (orders.some(({ voucher }) => voucher.customerId !== first!.voucher.customerId)) {
+      throw new Refusal('请选择同一客户的订货单')
+    }
+    const { customerId, merchantId, warehouseId } = { ...first!.voucher, ...filled(params) }
+    const customer = findCustomer(customerId)
+    const plan = customer && planOf(customer)
+    return {
+      content: merged(orders.flatMap(({ details }) => details)),
+      customer: customer && { id: customer.id, no: customer.no, name: customer.name },
+      merchant: findOrganisation(merchantId),
+      warehouse: findWarehouse(warehouseId),
+      plan: plan && { id: plan.id, name: plan.name },
+    }
+  },
+}
+
+/** The places that the sale has chosen already. */
+const filled = ({ merchantId, warehouseId }: Row): Row => ({
+  ...(merchantId ? { merchantId } : {}),
+  ...(warehouseId ? { warehouseId } : {}),
+})
+
+export const wholesale: Part = { types, routes }

@@ -35,7 +35,7 @@ export const sourcesText = (rows: readonly SourceRef[]): string =>
  * The header row of the documents that a new one is made from. `take` reads what they bring: header, lines and the
  * documents' names change together once everything has arrived, and nothing changes when something hasn't. Lines with a
  * quantity make way after a question, unless `take` says itself what is asked. Who looks at them again and chooses the same
- * ones changes nothing.
+ * ones changes nothing; who chooses none any more, where he may, keeps the lines.
  */
 export function sources({
   label,
@@ -59,7 +59,9 @@ export function sources({
     value: ({ form }) => sourceNumbers(chosen(form)),
     ...row,
     async pick(page) {
-      const [first, ...others] = (await choose(page)) ?? []
+      const picked = await choose(page)
+      if (picked?.length === 0) return chosen(page.form).length > 0 ? { header: page.withoutSources() } : undefined
+      const [first, ...others] = picked ?? []
       const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => String(id)).sort()
       const same = first && String(ids([first, ...others])) === String(ids(chosen(page.form)))
       if (same && page.tableData.length > 0) return undefined

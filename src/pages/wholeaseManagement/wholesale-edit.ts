@@ -1,4 +1,4 @@
-import { reading } from '@/common/http'
+import { type Parameters, reading } from '@/common/http'
 import { amountFormat, countFormat, type Numeric, toNumber } from '@/common/number-format'
 import {
   type Action,
@@ -8,13 +8,14 @@ import {
   type TaskProgress,
   type VoucherHeader,
 } from '@/common/voucher'
-import { DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type BarButton, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { type HeaderRow, shownOnly } from '@/documents/editor/header-rows'
 import { read } from '@/documents/editor/source-documents'
 import { open } from '@/platform/dialogs'
 import { sum } from '@/rules/amounts'
 import { SelectClientele, SelectSalesmans } from '@/select-model'
 import { type CustomerPlan, type PlanReply, planFrom, planPrices } from './plan-prices'
+import { printReceipt, type ReceiptWords } from './receipt'
 import { usualStates } from './usual-state'
 import { WholesaleLine } from './wholesale-line'
 
@@ -28,8 +29,10 @@ declare module '@/common/voucher' {
     planName?: string
     salesmanId?: string
     salesmanName?: string
-    /** Who brings the goods. */
+    /** Who brings the goods, or fetches them. */
     sender?: string
+    /** Who made the document. */
+    operatorName?: string
   }
   interface GoodsLine {
     brandId?: string
@@ -43,8 +46,11 @@ declare module '@/common/voucher' {
   }
 }
 
+export const ASK_ORGANISATION = '切换批发机构会清空单据明细，是否确认切换？'
+
 /** The editor of what a wholesale customer orders, buys or brings back, at the prices of his plan. */
 export abstract class WholesaleEdit extends DocumentEditMixin {
+  override readonly prints = true
   override readonly titleList: readonly [string, string, string] = ['商品信息/数量/赠送数量', '单价', '金额小计']
   override readonly buttons = ['保存', '审核'] as const
   override readonly showsDate = true
@@ -67,7 +73,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   // ---- the customer's prices ----
 
-  override readonly searchForm = { returnNewWholesalePrice: true, returnStock: true }
+  override readonly searchForm: Parameters = { returnNewWholesalePrice: true, returnStock: true }
   protected override lookupScope() {
     return { ...super.lookupScope(), customerId: this.form.customerId }
   }
@@ -96,13 +102,17 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
 
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
-    const empty = { count: 0, giftCount: 0, amount: 0, stockCount: 0, remark: '' }
+    const empty = { count: 0, giftCount: 0, amount: 0, stockCount: 0, remark: '', goodsId: item.id }
     return { ...empty, ...item, ...(this.plan && planPrices(this.plan, item)) }
   }
 
-  /** Whether a line keeps its price, whatever its quantity. */
-  protected isPriced(_line: GoodsLine): boolean {
-    return false
+  /** Whether a line keeps its price, whatever its quantity: it was agreed on in the document that the line comes from. */
+  private isPriced({ purchaseCount, saleCount }: GoodsLine): boolean {
+    return toNumber(purchaseCount) > 0 || toNumber(saleCount) > 0
+  }
+  /** The lines once another customer has been chosen, who has a plan of his own: they are no longer those of the first. */
+  linesFor(_plan: CustomerPlan): readonly GoodsLine[] {
+    return this.tableData.map(line => (this.isPriced(line) ? { ...line, purchaseCount: 0, saleCount: 0 } : line))
   }
   /** What a line costs where the plan goes by the quantity. */
   priceForCount(line: GoodsLine): Partial<GoodsLine> {
@@ -135,29 +145,45 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     ]
   }
 
+  /** What its receipt says that others don't. */
+  protected abstract receipt(): Omit<ReceiptWords, 'title'>
+
   override bar() {
-    const [leave, ...steps] = super.bar()
-    return leave ? [{ ...leave, run: () => this.goBack() }, ...steps] : []
+    const { title, form, tableData } = this
+    const bar: BarButton[] = [{ text: '返回', run: () => this.goBack() }]
+    if (form.no) {
+      bar.push({ text: '打印', run: () => printReceipt({ title, ...this.receipt() }, form, tableData) })
+    }
+    return [...bar, ...super.bar().slice(1)]
   }
 }
 
-/** The customer, who brings his plan and his salesman. The lines stay as they are, but for their tie to what he ordered. */
+/** Who looks after a customer. */
+export const salesmanOf = ({ customer }: PlanReply): Partial<VoucherHeader> => ({
+  salesmanId: customer?.employeeId ?? '',
+  salesmanName: customer?.employeeName ?? '',
+})
+
+/** The customer, who brings his plan and his salesman. The documents of another one have nothing to do with him. */
 export const customer: HeaderRow = {
   label: '大客户',
   field: 'customerName',
   must: true,
   async pick(page) {
+    if (!(page instanceof WholesaleEdit)) return undefined
     const { merchantId } = page.form
     const row = await open(SelectClientele, { merchantId, searchForm: { state: 'NORMAL' } })
-    const reply = row && page instanceof WholesaleEdit ? await page.readPlan(row.id) : undefined
+    const reply = row && (await page.readPlan(row.id))
     if (!row || !reply || row.id === page.form.customerId) return undefined
-    const { customer, plan } = reply
+    const { plan } = reply
+    const lines = page.linesFor(planFrom(reply))
     return {
+      ...(lines.length > 0 && { lines }),
       header: {
         ...page.withoutSources(),
         ...{ customerId: row.id, customerName: row.name, customerNo: row.no },
         ...{ planId: plan?.id ?? '', planName: plan?.name ?? '' },
-        ...{ salesmanId: customer?.employeeId ?? '', salesmanName: customer?.employeeName ?? '' },
+        ...salesmanOf(reply),
       },
     }
   },

@@ -17,8 +17,6 @@ const figures = ['count', 'price', 'amount', 'discount', 'referPrice', 'pointTyp
 /** The popup of a line that a wholesale customer buys, orders or brings back, at his own price. */
 export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends LinePopup<Page> {
   override readonly emptyIsNone = false
-  /** So many decimals has a price that an amount gives. */
-  readonly decimals: number = 4
 
   get title() {
     return `设定${this.page.zeroTitle}数量`
@@ -71,7 +69,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
   /** A typed amount gives the price; or, where only that is known, the quantity. */
   private spread() {
     const line = this.goodMsg
-    if (toNumber(line.count) !== 0) line.price = rounded($calculate.chu(line.amount, line.count), this.decimals)
+    if (toNumber(line.count) !== 0) line.price = rounded($calculate.chu(line.amount, line.count), 4)
     else if (toNumber(line.price) > 0) line.count = rounded($calculate.chu(line.amount, line.price), 4)
   }
 

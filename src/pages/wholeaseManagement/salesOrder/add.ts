@@ -1,8 +1,10 @@
 import type { Check } from '@/documents/editor/document-edit'
 import { batchOut, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
+import type { SourceRef } from '@/documents/editor/source-documents'
 import { Batches } from '@/documents/goods/batches'
 import { customer, plan, salesman, WholesaleEdit } from '../wholesale-edit'
+import { orders } from './orders'
 
 /** Goods that a wholesale customer buys. */
 export default class WholesaleSale extends WholesaleEdit {
@@ -12,7 +14,15 @@ export default class WholesaleSale extends WholesaleEdit {
     keepsPrice: true,
   })
 
+  override readonly sourceFields = [
+    'purchaseVoucherIds',
+    'purchaseVoucherNos',
+    'purchaseOrderId',
+    'purchaseOrderNo',
+  ] as const
+
   readonly headerRows = [
+    orders,
     organisation('批发机构'),
     warehouse('出货仓库'),
     batchOut,
@@ -35,7 +45,20 @@ export default class WholesaleSale extends WholesaleEdit {
     ['purchaseId', '请选择经手人'],
   ]
 
+  protected override initFormTable() {
+    super.initFormTable()
+    const { purchaseList } = this.options as { purchaseList?: readonly SourceRef[] }
+    const orders = (this.selectId && purchaseList) || []
+    this.form.purchaseVoucherIds = orders.map(({ id }) => String(id))
+    this.form.purchaseVoucherNos = orders.map(({ no }) => no)
+  }
+  /** What the order forms are called is known to the server. */
   protected override extras() {
-    return { ...super.extras(), type: 'SALE' }
+    return { ...super.extras(), type: 'SALE', purchaseVoucherNos: undefined }
+  }
+
+  protected receipt() {
+    const { purchaseOrderNo, purchaseVoucherNos = [] } = this.form
+    return { warehouse: '出货仓库', source: `订货单:${purchaseOrderNo || purchaseVoucherNos.join(',')}` }
   }
 }

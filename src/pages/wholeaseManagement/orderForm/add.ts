@@ -1,0 +1,97 @@
+import { $calculate, rounded } from '@/common/calculate'
+import { DateHelper } from '@/common/date-helper'
+import { toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import { date, handler, remark, text } from '@/documents/editor/header-rows'
+import { organisation, warehouse } from '@/documents/editor/place-rows'
+import { type CustomerPlan, discountOf, planPrices } from '../plan-prices'
+import { ASK_ORGANISATION, customer, plan, WholesaleEdit } from '../wholesale-edit'
+import { WholesaleLine } from '../wholesale-line'
+
+declare module '@/common/voucher' {
+  interface VoucherHeader {
+    customerLinker?: string
+    /** The sale that an order form belongs to. */
+    originId?: string
+    originNo?: string
+  }
+  interface GoodsLine {
+    goodsName?: string
+  }
+}
+
+/** For so many days an order holds. */
+const HOLDS = 7
+
+/** What a wholesale customer orders. Nothing leaves the warehouse yet: neither batches nor locations are named. */
+export default class WholesaleOrder extends WholesaleEdit {
+  override readonly zeroTitle = '订货'
+  override readonly titleList = ['商品信息/数量/赠送数量', '单价', '小计金额'] as const
+  override readonly sourceFields = ['originId', 'originNo'] as const
+  override readonly searchForm = { searchBar: true, noState: 'DISABLED,STOPSALE', returnStock: true }
+
+  readonly headerRows = [
+    organisation('批发机构', { ask: ASK_ORGANISATION }),
+    warehouse('出货仓库', { clearsLines: 'never', marked: false }),
+    customer,
+    handler({ own: true }),
+    plan,
+    date('有效日期', 'validTime'),
+    text('联系人', 'customerLinker'),
+    remark,
+  ]
+
+  readonly saveChecks: readonly Check[] = [['warehouseId', '请选择仓库']]
+  readonly nextChecks: readonly Check[] = [
+    ['customerId', '请选择大客户'],
+    ['warehouseId', '请选择仓库'],
+    ['purchaseId', '请选择经手人'],
+  ]
+
+  protected override initFormTable() {
+    super.initFormTable()
+    if (!this.selectId) this.form.validTime = new DateHelper().add(HOLDS, 'days').format()
+  }
+  protected override extras() {
+    return { ...super.extras(), type: 'REFUND' }
+  }
+  protected override sentLines() {
+    return this.tableData.map(line => ({ ...line, goodsName: line.name }))
+  }
+  protected override sides() {
+    return []
+  }
+
+  /** The catalogue has been asked for this customer's price. */
+  protected override controlGoodBefore(operation: LineOperation) {
+    const { item } = operation
+    const own = { price: item.price, referPrice: item.price, discount: 100 }
+    return { ...super.controlGoodBefore(operation), ...own, count: 0, amount: 0 }
+  }
+
+  /** Another customer orders the same goods at his own prices. */
+  override linesFor(plan: CustomerPlan): readonly GoodsLine[] {
+    return this.tableData.map(line => {
+      const priced = { ...line, ...planPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined) }
+      const { price, referPrice, count } = priced
+      const discount = toNumber(referPrice) ? discountOf(price, referPrice) : priced.discount
+      return { ...priced, discount, amount: rounded($calculate.cheng(count, price), 2) }
+    })
+  }
+
+  protected receipt() {
+    const { originNo, validTime } = this.form
+    return { warehouse: '出货仓库', source: `批发销售单:${originNo ?? ''}`, more: `有效日期:${validTime ?? ''}` }
+  }
+
+  override control(operation: LineOperation) {
+    return new OrderedLine(this, operation)
+  }
+}
+
+class OrderedLine extends WholesaleLine {
+  override fields() {
+    return super.fields().filter(({ key }) => key !== 'pointVal')
+  }
+}

@@ -1,0 +1,9 @@
+import { wholesaleList } from '../wholesale-list'
+
+export default wholesaleList({
+  title: '批发订货单',
+  voucherType: 'SL_WHOLESALE_PURCHASE',
+  word: '订货',
+  organisation: '请选择批发机构',
+  warehouse: '请选择出库仓库',
+})

@@ -1,0 +1,65 @@
+import { DateHelper } from '@/common/date-helper'
+import { money, toNumber } from '@/common/number-format'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { moved } from '@/platform/overlay'
+import { print_FeedLine, printable, setString, Uint8ArraysToUint8Array } from '@/printing/print'
+import { writeData } from '@/printing/print-queue'
+import { requirePrinter } from '@/printing/printer-link'
+import { sum } from '@/rules/amounts'
+
+/** What one kind of receipt says that others don't. */
+export interface ReceiptWords {
+  title: string
+  warehouse: string
+  /** The document that this one was made from. */
+  source: string
+  /** A line of its own beneath the number. */
+  more?: string
+}
+
+/** The columns of the paper. A Chinese character takes two. */
+const WIDTH = 48
+const RULE = '-'.repeat(WIDTH)
+const HEADS = '品名/数量     赠送       单价       合计        '
+const FEED = 5
+
+/** A goods takes two lines: its name, as far as there is room for whole characters, and its figures beneath the heads. */
+function goodsLines({ code, name, count, giftCount, price, amount }: GoodsLine): string[] {
+  const [first = ''] = printable(code).split(',')
+  const room = Math.floor((WIDTH - first.length - 2) / 2) - 1
+  const figures = [money(count).padEnd(14), money(giftCount).padEnd(11), money(price).padEnd(11), money(amount)]
+  return [`[${first}]${[...printable(name)].slice(0, Math.max(0, room)).join('')}`, figures.join(''), RULE]
+}
+
+/** The bytes of a document's receipt. */
+export function receiptOf(words: ReceiptWords, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
+  const texts = [
+    '',
+    `大客户:${printable(form.customerName)}`,
+    `${words.warehouse}:${printable(form.warehouseName)}`,
+    words.source,
+    `单号:${printable(form.no)}`,
+    words.more ?? '',
+    RULE,
+    HEADS,
+    RULE,
+    ...lines.flatMap(goodsLines),
+    `合计金额:${money(sum(lines, ({ amount }) => toNumber(amount)))}`,
+    RULE,
+    `业务员:${printable(form.purchaseName)}`,
+    `制单人:${printable(form.operatorName)}`,
+    `打印日期:${new DateHelper().format('YYYY-MM-DD HH:mm:ss')}`,
+    ...Array<string>(FEED).fill(''),
+  ]
+  const title = setString(`       ${words.title}`, 0, 1, 1)
+  const parts = [title, ...texts.map(text => (text ? setString(text) : new Uint8Array()))]
+  return Uint8ArraysToUint8Array(parts.flatMap(part => [part, print_FeedLine()]))
+}
+
+/** Prints a receipt, once a printer is there. */
+export async function printReceipt(words: ReceiptWords, form: VoucherHeader, lines: readonly GoodsLine[]) {
+  // the second half of a double tap would print it again
+  moved()
+  const printer = await requirePrinter()
+  if (printer) writeData(receiptOf(words, form, lines), printer)
+}

@@ -1,0 +1,75 @@
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { read, readWarehouse, type SourceRef, sources } from '@/documents/editor/source-documents'
+import type { WarehouseRow } from '@/select-model'
+import { pickDocuments } from '../sources'
+import { salesmanOf, WholesaleEdit } from '../wholesale-edit'
+
+declare module '@/common/voucher' {
+  interface VoucherHeader {
+    /** The order forms that a sale is made from, and what they are called. */
+    purchaseVoucherIds?: readonly string[]
+    purchaseVoucherNos?: readonly string[]
+    /** The one that a stored sale names. */
+    purchaseOrderId?: string
+    purchaseOrderNo?: string
+  }
+}
+
+interface Party {
+  id: string
+  no?: string
+  name: string
+}
+
+/** What the server makes of several order forms of one customer. */
+interface Merged {
+  content?: GoodsLine[]
+  customer?: Party
+  merchant?: Party
+  warehouse?: Party & Partial<WarehouseRow>
+  plan?: Party
+}
+
+const chosen = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHeader): SourceRef[] =>
+  (purchaseVoucherIds ?? []).map((id, at) => ({ id, no: purchaseVoucherNos?.[at] ?? '' }))
+
+/** The order forms that a sale is made from. Their prices hold, and where others are chosen, it is another sale. */
+export const orders = sources({
+  label: '订货单',
+  field: 'purchaseVoucherIds',
+  chosen,
+  enabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
+  choose: ({ form }) => pickDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: chosen(form) }),
+  async take(picked, page) {
+    const { warehouseId, merchantId, customerId } = page.form
+    const orderIds = picked.map(({ id }) => id).join(',')
+    const merged = await read<Merged>('voucher/wholesaleVouchers/getPurchaseDetailByIds', {
+      orderIds,
+      warehouseId,
+      merchantId,
+    })
+    const { content: lines, customer, merchant, warehouse, plan } = merged ?? {}
+    if (!lines || !customer || !merchant || !warehouse) return undefined
+    const place = await readWarehouse({
+      merchantId: merchant.id,
+      warehouseId: warehouse.id,
+      warehouseName: warehouse.name,
+    })
+    // another customer has a salesman of his own
+    const other = customer.id !== customerId && page instanceof WholesaleEdit && (await page.readPlan(customer.id))
+    return (
+      place && {
+        header: {
+          ...(other && salesmanOf(other)),
+          ...{ id: '', no: '', state: 'NOAUDIT', purchaseOrderId: '', purchaseOrderNo: '' },
+          ...{ customerId: customer.id, customerName: customer.name, customerNo: customer.no },
+          ...{ merchantId: merchant.id, merchantName: merchant.name, merchantNo: merchant.no },
+          ...{ ...place, warehouseNo: warehouse.no, planId: plan?.id ?? '', planName: plan?.name ?? '' },
+          purchaseVoucherIds: picked.map(({ id }) => String(id)),
+          purchaseVoucherNos: picked.map(({ no }) => no),
+        },
+        lines: lines.map(line => ({ ...line, purchaseCount: line.count })),
+      }
+    )
+  },
+})

@@ -1,0 +1,39 @@
+import type { VoucherLoadReply } from '@/common/voucher'
+import { askAnew, read, readWarehouse, sourceOf, sources } from '@/documents/editor/source-documents'
+import { flattenEnums } from '@/forms/reply-fields'
+import { toastFailure } from '@/platform/overlay'
+import { pickDocuments } from '../sources'
+
+const SALE = 'SL_WHOLESALE_SALE'
+
+/** The sale whose goods come back, at first all of them and at its prices. Where another one is chosen, it is another return. */
+export const sale = sources({
+  label: '销售单',
+  field: 'saleVoucherNo',
+  chosen: ({ saleVoucherId, saleVoucherNo }) => sourceOf(saleVoucherId, saleVoucherNo),
+  enabled: ({ form }) => !form.id || Boolean(form.saleVoucherId),
+  choose: ({ form }) => pickDocuments(form, SALE, { atOnce: true }),
+  async take([{ id }], page) {
+    const reply = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { voucherType: SALE })
+    if (!reply) return undefined
+    const { voucher, details } = reply
+    if (!voucher || !details) {
+      toastFailure('查询失败')
+      return undefined
+    }
+    const sold = flattenEnums(voucher)
+    const place = await readWarehouse(sold)
+    if (!place) return undefined
+    const { merchantId, merchantName, customerId, customerName, customerNo, warehouseNo } = sold
+    const { planId, planName, salesmanId, salesmanName } = sold
+    return {
+      ask: page.form.saleVoucherId ? '切换单据后会重新查询，是否确认切换?' : askAnew(page, '销售单'),
+      header: {
+        ...{ id: '', no: '', state: 'NOAUDIT', saleVoucherId: id, saleVoucherNo: sold.no ?? '' },
+        ...{ merchantId, merchantName, customerId, customerName, customerNo, ...place, warehouseNo },
+        ...{ planId, planName, salesmanId, salesmanName },
+      },
+      lines: details.map(line => ({ ...line, saleCount: line.count })),
+    }
+  },
+})

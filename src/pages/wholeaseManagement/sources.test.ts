@@ -1,0 +1,127 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
+import { overlay } from '@/platform/overlay'
+import { SelectClientele, SelectDocuments } from '@/select-model'
+import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
+import type { WholesaleEdit } from './wholesale-edit'
+
+const desk = useDesk()
+
+const header = { merchantId: '111', warehouseId: '1111', purchaseId: '3001' }
+const sold = { goodsItemId: '1043', referPrice: 5, discount: 80, price: 4, amount: 40 }
+/** An approved document of a customer whose plan is a ladder. */
+const approved = (voucherType: string, voucher: VoucherHeader = {}, line: GoodsLine = {}) =>
+  desk.order('document', {
+    voucherType,
+    voucher: { ...header, customerId: '5004', state: 'AUDIT', hasUsed: 2, ...voucher },
+    details: [{ ...sold, count: 10, ...line }],
+  })
+
+async function open(folder: string, id = '') {
+  const page = await openEditor<WholesaleEdit>(`wholeaseManagement/${folder}`, { id })
+  await page.init()
+  page.hasEntry = false
+  return page
+}
+const choose = async (page: WholesaleEdit, label: string, picker: object, result: unknown) => {
+  const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
+  const props = await answer(picker as never, result)
+  return { picked, props }
+}
+const saves = async () =>
+  (await desk.requests('vouchers/create')).filter(({ method }) => method === 'POST').map(({ body }) => body)
+
+let orders: { id: string; no: string }[] = []
+beforeEach(async () => {
+  const order = 'SL_WHOLESALE_PURCHASE'
+  orders = [await approved(order), await approved(order, { warehouseId: '1113' }, { goodsItemId: '1060' })] as never
+})
+
+test('a sale takes the lines, the customer and the place of order forms, at the prices that were agreed on', async () => {
+  const page = await open('salesOrder')
+  await (await choose(page, '订货单', SelectDocuments, orders)).picked
+  expect(page.form).toMatchObject({
+    ...{ customerId: '5004', planName: '按量阶梯', merchantName: '人民路店', warehouseName: '门店仓', hasBatch: false },
+    ...{ purchaseVoucherIds: orders.map(({ id }) => id), salesmanName: expect.stringMatching(/./) },
+  })
+  // the ladder has nothing to say here
+  await enterLine(page, page.tableData[0]!, { count: '3' })
+  expect(page.tableData).toMatchObject([{ purchaseCount: 10, count: '3', price: 4, amount: 12 }, { price: 4 }])
+
+  Object.assign(page.form, { purchaseId: '3001' })
+  await page.saveOrder('NOAUDIT')
+  const first = page.selectId
+  expect(page.form).toMatchObject({ id: first, purchaseVoucherNos: orders.map(({ no }) => no) })
+
+  // others make another sale of it, and the first one stays as it is
+  const { picked, props } = await choose(page, '订货单', SelectDocuments, orders.slice(0, 1))
+  expect(props.chosen).toEqual(orders.map(({ id, no }) => ({ id, no })))
+  await say(true)
+  await picked
+  expect([page.selectId, page.form.id, page.form.no]).toEqual(['', '', ''])
+  await page.saveOrder('NOAUDIT')
+  await page.saveOrder('NOAUDIT')
+  const [, second, third] = await saves()
+  expect([second.voucher.id, third.voucher.id === page.selectId, page.selectId === first]).toEqual(['', true, false])
+})
+
+test('an order form that somebody else has used up changes nothing, and can be left out', async () => {
+  const page = await open('salesOrder')
+  await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 5000, message: '批发订单已使用' } })
+  await (await choose(page, '订货单', SelectDocuments, orders)).picked
+  expect([overlay.toast, page.form.customerId, page.tableData]).toEqual(['批发订单已使用', undefined, []])
+  await (await choose(page, '订货单', SelectDocuments, orders)).picked
+  await (await choose(page, '订货单', SelectDocuments, [])).picked
+  expect([page.form.purchaseVoucherIds, page.tableData.length]).toEqual([[], 2])
+})
+
+test('goods come back from a sale into their batches, at its prices; another customer has nothing to do with it', async () => {
+  const batch = { batchNo: 'P1', batchId: '9', batchStockCount: 2 }
+  const sale = await approved('SL_WHOLESALE_SALE', { warehouseId: '1113', salesmanId: '3302' }, batch)
+  const page = await open('salesReturnOrder')
+  await (await choose(page, '销售单', SelectDocuments, [sale])).picked
+  expect(page.form).toMatchObject({ saleVoucherNo: sale.no, salesmanId: '3302', hasBatch: true, state: 'NOAUDIT' })
+  // more than was sold is saved as it is typed, and the batch is no limit
+  const { stored } = await enterLine(page, page.tableData[0]!, { count: '12' })
+  expect([stored, page.tableData]).toMatchObject([true, [{ ...batch, count: '12', price: 4, amount: 48 }]])
+  Object.assign(page.form, { purchaseId: '3001' })
+  await page.saveOrder('NOAUDIT')
+  expect((await saves()).at(-1)).toMatchObject({
+    voucher: { type: 'REFUND', saleVoucherId: sale.id },
+    details: [batch],
+  })
+
+  const { picked } = await choose(page, '销售单', SelectDocuments, [await approved('SL_WHOLESALE_SALE')])
+  expect(await say(false)).toBe('切换单据后会重新查询，是否确认切换?')
+  await picked
+  await (await choose(page, '大客户', SelectClientele, { id: '5001', no: 'K0001', name: '人民路饭店' })).picked
+  expect([page.form.saleVoucherId, page.form.saleVoucherNo, page.tableData[0]]).toMatchObject(['', '', { price: 4 }])
+})
+
+test('an order form asks the catalogue for the customer’s price, and prices its lines anew for another one', async () => {
+  const page = await open('orderForm')
+  await page.apply({ header: { ...header, customerId: '5001' } })
+  const scanned = page.scanGoods('100003')
+  const { goodMsg: goods } = (await answer(ControlGood)).popup as LinePopup
+  await scanned
+  expect(goods).toMatchObject({ price: 9.18, referPrice: 9.18, discount: 100, count: 0 })
+  expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ customerId: '5001', searchBar: 'true' })
+  await enterLine(page, goods, { count: '12', amount: '100' })
+  expect(page.tableData).toMatchObject([{ price: 8.3333, amount: 100 }])
+
+  await (await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })).picked
+  expect(page.tableData).toMatchObject([{ referPrice: 8.7, price: 8.27, discount: 95.06, amount: 99.24 }])
+  await page.saveOrder('NOAUDIT')
+  const { voucher, details } = (await saves())[0]
+  expect([voucher.type, details[0].goodsName]).toEqual(['REFUND', goods.name])
+
+  // opened again it keeps its prices, and follows the ladder from then on
+  const again = await open('orderForm', page.selectId)
+  expect(again.tableData).toMatchObject([{ price: 8.27 }])
+  void again.operateGoods({ item: again.tableData[0]!, type: 'edit', index: 0 })
+  const popup = (await shown(ControlGood)).props.popup as LinePopup
+  await typeInto(popup, 'count', '3')
+  expect(popup.goodMsg).toMatchObject({ referPrice: goods.wholesalePrice2, amount: 25.71 })
+})

@@ -1,0 +1,37 @@
+import { money } from '@/common/number-format'
+import { ANY_DAY } from '@/common/time-preset'
+import type { DocumentRow, VoucherHeader } from '@/common/voucher'
+import type { SourceRef } from '@/documents/editor/source-documents'
+import { type CardRow, field } from '@/lists/card-rows'
+import { open } from '@/platform/dialogs'
+import { SelectDocuments } from '@/select-model'
+import { orderSearch } from '@/select-model/search-fields'
+
+const rows: readonly CardRow[] = [
+  field('客户', 'customerName'),
+  { label: '单据数量', text: row => money(row.totalCount) },
+  { label: '单据金额', text: row => money(row.amount) },
+  { label: '制单', text: ({ operatorName, operatorTime }) => `${operatorName ?? ''}( ${operatorTime ?? ''} )` },
+]
+
+/**
+ * Lets the user choose approved documents of the header's organisation and customer that nobody has used up. Where some were
+ * chosen before, all days are listed: one that isn't there any more is let go.
+ */
+export function pickDocuments(
+  { merchantId, customerId }: VoucherHeader,
+  voucherType: string,
+  ways: { many?: boolean; atOnce?: boolean; chosen?: readonly SourceRef[] },
+): Promise<DocumentRow[] | undefined> {
+  const again = Boolean(ways.chosen?.length)
+  return open(SelectDocuments, {
+    voucherType,
+    priceKind: null,
+    query: { merchantId, customerId, state: 'AUDIT', hasUsed: 2 },
+    pageNames: ['pageNum', 'pageSize'],
+    ...orderSearch('showTime,showInput'),
+    ...(again && { preset: ANY_DAY, complete: true }),
+    rows,
+    ...ways,
+  })
+}
