@@ -1,5 +1,6 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
+import { linkPrinter, printed } from './printer'
 
 test('a wholesale customer is made, and buys at the prices of his plan', async ({ page }) => {
   await signIn(page)
@@ -16,7 +17,7 @@ test('a wholesale customer is made, and buys at the prices of his plan', async (
   await choose('批发价一', '价格方案', '按量阶梯')
   await page.getByLabel('密码').fill('hidden')
   await button('保存信息').last().click()
-  await expect(document.text('春风里火锅店')).toBeVisible()
+  await expect(document.text(/\(K.+春风里火锅店/)).toBeVisible()
   await page.goBack()
 
   await document.create('批发销售')
@@ -41,4 +42,68 @@ test('a wholesale customer is made, and buys at the prices of his plan', async (
   await expect(button('保存')).toBeHidden()
   await document.reopen()
   await expect(document.text('87.00')).toBeVisible()
+})
+
+test('what a customer has ordered is sold to him; he brings some of it back, and each receipt is printed', async ({
+  page,
+}) => {
+  test.slow()
+  const document = await linkPrinter(page)
+  const { button, sheet, text } = document
+  const save = async () => {
+    await button('保存').click()
+    await expect(page.getByText('保存成功')).toBeVisible()
+  }
+  const approve = async () => {
+    await save()
+    await button('审核').click()
+    await document.confirm()
+    await expect(button('保存')).toBeHidden()
+  }
+  const leave = async () => {
+    await button('返回').last().click()
+    await expect(button(/单据明细$/)).toBeVisible()
+    await button('返回').click()
+    await button('返回').click()
+  }
+  await page.goBack()
+  await button('功能').click()
+
+  await document.create('批发订单')
+  await document.pick('批发机构', '选择组织机构', '人民路店')
+  await document.pick('出货仓库', '选择仓库', '冷藏仓')
+  await document.pick('大客户', '选择客户', 'K0004')
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await button(/下一步/).click()
+  await document.scan('6901100000027')
+  await document.type('12')
+  await document.enter()
+  await approve()
+  await leave()
+
+  await document.create('批发销售')
+  await document.pick('订货单', '选择单据', /PFD/)
+  await sheet('选择单据').getByRole('button', { name: '确定' }).click()
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await button(/下一步/).click()
+  await text('云杉优选苏打饼干').click()
+  await document.batch('设定批发数量')
+  await document.enter()
+  await approve()
+  await button('打印').click()
+  await expect(page.getByText(/正在打印/)).toBeVisible()
+  await leave()
+
+  await document.create('批发退货')
+  await document.pick('销售单', '选择单据', /PFX/)
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await button(/下一步/).click()
+  await text('云杉优选苏打饼干').click()
+  await document.type('2')
+  await document.enter()
+  await save()
+  await expect(text('16.54')).toBeVisible()
+  await expect
+    .poll(() => printed(page), { timeout: 20_000 })
+    .toMatch(/大客户:建设路饭店.*12.00 {9}0.00 {7}8.27 {7}99.24.*打印日期/s)
 })
