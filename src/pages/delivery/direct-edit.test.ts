@@ -141,6 +141,21 @@ test('a line takes no more than its batch has, at what the batch has cost; who c
   expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
 })
 
+test('goods are as old as their batch; of one without a date the user says it', async () => {
+  const page = await begun('directBack', { ...header, hasBatch: true, warehouseBatchOutWay: 'BO' })
+  const popup = openLine(page, { goodsItemId: '1053', name: '饼干', qualityPeriod: 30 })
+  page.settingForm.voucherQualityPeriod = true
+  const fixed = [popup.hasFixedDate]
+  for (const productTime of ['2026-12-01', '']) {
+    const picked = popup.choices().find(({ pick }) => pick)!.pick!()
+    await answer(SelectBatch, { id: '7', batchNo: 'P7', count: 3, price: 2, productTime })
+    await picked
+    fixed.push(popup.hasFixedDate)
+  }
+  await typeInto(popup, 'count', '3', 'enter')
+  expect([fixed, overlay.toast]).toEqual([[true, true, false], '请选择生产日期'])
+})
+
 test('lines without a quantity are left out; expenses and the way out of batches go along all the same', async () => {
   const page = await begun('directTransfer', { ...header, centreHasBatch: true, warehouseBatchOutWay: 'XJXC' })
   const costList = [{ name: '运输费', amount: 10 }]

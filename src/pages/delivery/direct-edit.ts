@@ -176,10 +176,11 @@ class DirectLine extends PricedPopup<DirectEdit> {
     ]
   }
 
-  /** A batch brings its date, if it has one. */
+  /** Goods out of a batch are as old as that; of one without a date the user says it himself. */
   override get hasFixedDate() {
     const { batchNo, centreBatchNo, productTime } = this.goodMsg
-    return Boolean((batchNo || centreBatchNo) && productTime)
+    const isChosen = Boolean(batchNo || centreBatchNo)
+    return Boolean(this.page.batches?.has(this.goodMsg)) && (!isChosen || Boolean(productTime))
   }
   protected override refusal() {
     return this.page.batches?.refuse(this.goodMsg) ?? super.refusal()
