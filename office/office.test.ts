@@ -495,7 +495,7 @@ test('pictures are kept with their sizes, and nothing else passes for one', asyn
 
 test('stores supply each other: one sends a request’s goods once, and what came otherwise is looked at again', async () => {
   const [apply, delivery] = ['SL_BRANCH_TRANSFER_APPLY', 'SL_BRANCH_TRANSFER_DELIVERY']
-  const stores = { merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1124' }
+  const stores = { merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1123' }
   const make = async (type: string, voucher: Json, details: Json[] = lines) =>
     (await client.postJson('voucher/vouchers/create', { voucher, details, voucherType: type })).content.voucher as Json
   const audit = (type: string, { id }: Json) =>

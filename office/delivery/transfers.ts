@@ -30,17 +30,13 @@ const inStock = ({ goodsItemId }: Row, { outWarehouseId }: Row) => {
   return { realOutStockCount, realStockCost }
 }
 
-/** Nothing leaves a store, or one of its batches, that isn't there. */
+/** Nothing leaves a batch that isn't there; the books of a store may be wrong otherwise. */
 const leaves = ({ voucher, details }: Stored, books: Books) => {
-  for (const line of details) {
-    const count = Number(line.count) * (Number(line.ratio) || 1)
-    if (count > Number(inStock(line, voucher).realOutStockCount)) throw new Refusal(`商品【${line.name}】库存不足`)
-    if (!line.outBatchId) continue
-    const lies = batches(findGoodsItem(line.goodsItemId)!, voucher.outWarehouseId, books.now())
-    const batch = lies.find(({ id }) => id === line.outBatchId)
-    if (Number(line.count) > Number(batch?.count ?? 0)) {
-      throw new Refusal(`商品【${line.name}】的批次【${line.outBatchNo}】库存不足`)
-    }
+  for (const { name, goodsItemId, count, outBatchId, outBatchNo } of details) {
+    if (!outBatchId) continue
+    const lies = batches(findGoodsItem(goodsItemId)!, voucher.outWarehouseId, books.now())
+    const batch = lies.find(({ id }) => id === outBatchId)
+    if (Number(count) > Number(batch?.count ?? 0)) throw new Refusal(`商品【${name}】的批次【${outBatchNo}】库存不足`)
   }
 }
 

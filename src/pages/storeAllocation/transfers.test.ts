@@ -154,10 +154,14 @@ test('goods leave the sending store: its batches, its locations, its stock', asy
   ] as const
   expect((await places[1]).sides).toMatchObject([{ label: '配送库位', title: 'out', warehouseId: '1124' }])
   await places[0]
-  page.editGood(1, { ...page.tableData[0], goodsItemId: '1055', name: '饼干', ratio: 24, outStockCount: 47 })
-  await page.saveOrder('NOAUDIT')
-  expect(overlay.toast).toBe('商品[饼干],调拨数量不能大于库存数量')
-  page.editGood(1, { ...page.tableData[1], outStockCount: undefined })
+  const box = { ...page.tableData[0], goodsItemId: '1055', ratio: 24 }
+  const tones = [
+    { ...box, outStockCount: 47 },
+    { ...box, outStockCount: 48 },
+    { ...box, outStockCount: undefined },
+  ]
+  expect(tones.map(line => page.lineTone(line))).toEqual(['differs', '', ''])
+  page.editGood(1, box)
   await page.saveOrder('NOAUDIT')
   const { voucher, details } = await saved('vouchers/create')
   expect(voucher).toMatchObject({ applyVoucherId: wish.id, outBatchOut: 'BO', batchOutWay: 'BO', state: 'NOAUDIT' })

@@ -47,7 +47,7 @@ export default class TransferDelivery extends TransferEdit {
 
   /** Whether it can't answer any other application. */
   protected get isTied(): boolean {
-    return this.handed !== undefined && this.form.applyVoucherId === this.handed
+    return this.handed !== undefined && String(this.form.applyVoucherId) === this.handed
   }
 
   private lacksHandler = false
@@ -111,9 +111,12 @@ export default class TransferDelivery extends TransferEdit {
     return this.isZero(line) ? '申请数量不能为0!' : super.refuseLine(line)
   }
   protected override refuseSave(line: GoodsLine) {
-    if (this.isZero(line)) return `商品[${line.name}],调拨数量不能小于0`
-    const refusal = super.refuseSave(line)
-    return refusal ?? (exceedsStock(line, line.count) ? `商品[${line.name}],调拨数量不能大于库存数量` : undefined)
+    return this.isZero(line) ? `商品[${line.name}],调拨数量不能小于0` : super.refuseSave(line)
+  }
+
+  /** Books are not always right: more than the store has is only marked, for a line can't be taken out. */
+  override lineTone(line: GoodsLine) {
+    return this.form.state !== 'AUDIT' && exceedsStock(line, line.count) ? 'differs' : ''
   }
 
   control(operation: LineOperation): TransferLine {
