@@ -39,10 +39,14 @@ export abstract class TermsEdit extends DocumentEditMixin {
     return !this.readonly && this.chosen.length > 0
   }
 
+  /** What a line is called where it stands there already. */
+  protected get repeatWord(): string {
+    return '商品'
+  }
   /** The catalogue gives each goods once. A scanned one may come again; without organisations that is asked. */
   protected override async mayRepeat(goods: GoodsLine, scanned = false): Promise<boolean> {
     if (!this.isReport(goods)) return true
-    if (!scanned) toast(`${goods.name},当前商品已存在`)
+    if (!scanned) toast(`${goods.name},当前${this.repeatWord}已存在`)
     return scanned && (this.chosen.length > 0 || super.mayRepeat(goods))
   }
 

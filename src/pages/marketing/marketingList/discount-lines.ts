@@ -12,7 +12,7 @@ export abstract class DiscountLines extends RangedPromotion {
     const row = (label: string, rate: GoodsLine['discount']) =>
       this.ofGoods
         ? ([`${label}：${percent(rate)}`, whole(oldPrice), discounted(oldPrice, rate)] as const)
-        : ([`${label}：`, '', percent(rate)] as const)
+        : ([`${label}：`, percent(rate), ''] as const)
     return [row('普通折扣率', discount), row('会员折扣率', vipDiscount)]
   }
 }

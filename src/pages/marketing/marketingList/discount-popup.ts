@@ -1,6 +1,6 @@
 import { $calculate, fixed } from '@/common/calculate'
 import { money, type Numeric, toNumber, whole } from '@/common/number-format'
-import { keyOf } from '@/common/voucher'
+import { type GoodsLine, keyOf } from '@/common/voucher'
 import { type LineField, LinePopup, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
 import type { PromotionEditMixin } from './promotion-edit'
 import type { RangedPromotion } from './ranged-edit'
@@ -24,6 +24,17 @@ export abstract class TermsPopup<Page extends PromotionEditMixin> extends LinePo
   /** Figures that end at a hundred. */
   protected abstract readonly rates: readonly LineField[]
 
+  /** What a goods starts with as a line, besides remembering what it cost. */
+  protected begin(_goods: GoodsLine): Partial<GoodsLine> {
+    return {}
+  }
+  override start(): void {
+    const { goodMsg: line } = this
+    const { goodsItemId: goodsId, price: oldPrice, sellWay } = line
+    // lines may also be groups of goods
+    if (this.isNew && goodsId) Object.assign(line, { goodsId, oldPrice, sellWay: keyOf(sellWay), ...this.begin(line) })
+  }
+
   protected limits(): PopupField[] {
     return limitOf(this.page)?.limits.map(([key, label]) => quantity(key, label)) ?? []
   }
@@ -44,12 +55,8 @@ export class DiscountPopup extends TermsPopup<RangedPromotion> {
   override readonly title = '设定价格和扣率'
   protected override readonly rates = ['discount', 'vipDiscount'] as const
 
-  override start(): void {
-    const { goodMsg: line } = this
-    if (!this.isNew || !this.page.ofGoods) return
-    const { goodsItemId: goodsId, price: oldPrice, pointVal: oldPoint, directPrice } = line
-    const purchasePrice = toNumber(directPrice) ? directPrice : line.purchasePrice
-    Object.assign(line, { goodsId, oldPrice, oldPoint, purchasePrice, sellWay: keyOf(line.sellWay) })
+  protected override begin({ pointVal: oldPoint, directPrice, purchasePrice }: GoodsLine) {
+    return { oldPoint, purchasePrice: toNumber(directPrice) ? directPrice : purchasePrice }
   }
 
   protected fields(): PopupField[] {

@@ -65,15 +65,16 @@ const longDays = () => ({ startTime: today(), endTime: new DateHelper().add(99, 
 export function headerOf(page: PromotionEditMixin): HeaderRow[] {
   const { form, revises, chosen } = page
   const { days = [], weeks = [], times = WHOLE_DAY, vipTypeList = [], scheduleId } = form
-  const open_ = { enabled: () => !revises }
-  const free = { enabled: () => !revises && !scheduleId }
+  // a row that stays closed doesn't ask to be tapped
+  const untilStarted = { enabled: () => !revises, ...(revises && { hint: '' }) }
+  const untilPlanned = { enabled: () => !revises && !scheduleId }
   const change = (header: VoucherHeader) => page.apply({ header })
   return [
-    text('活动名称', 'name', { must: true, ...open_ }),
+    text('活动名称', 'name', { must: true, ...untilStarted }),
     {
       label: '优先级别',
       field: 'level',
-      ...open_,
+      ...untilStarted,
       async pick() {
         const level = await open(SelectCustomer, { title: '优先级别', valueList: levels })
         return level && { header: { level: Number(level.value) || '0', levelText: level.text } }
@@ -82,7 +83,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
     {
       label: '活动档期',
       field: 'scheduleName',
-      ...open_,
+      ...untilStarted,
       async pick() {
         const schedule = await open(SelectSchedule, {})
         return schedule && takeSchedule(schedule)
@@ -94,7 +95,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
       must: true,
       hint: '请选择活动日期',
       value: () => form.startTime && `${form.startTime} 至 ${form.endTime}`,
-      enabled: () => free.enabled() && !form.hasLongTime,
+      enabled: () => untilPlanned.enabled() && !form.hasLongTime,
       async pick() {
         const range = await open(SelectDay, { start: form.startTime, end: form.endTime })
         return range && { header: { startTime: range.start, endTime: range.end } }
@@ -105,7 +106,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
       field: 'hasLongTime',
       value: () => Boolean(form.hasLongTime),
       options: yesOrNo,
-      ...free,
+      ...untilPlanned,
       write: (_, hasLongTime) =>
         change({ hasLongTime: Boolean(hasLongTime), ...(hasLongTime ? longDays() : usualDays()) }),
     },
@@ -113,7 +114,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
       label: '月有效日',
       field: 'days',
       value: () => (days.length > 0 ? `${days.length}个月有效日` : ''),
-      ...open_,
+      ...untilStarted,
       async pick() {
         const chosen = await open(SelectMonth, { chosen: days })
         return chosen && { header: { days: chosen } }
@@ -123,7 +124,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
       label: '周有效日',
       field: 'weeks',
       value: () => weeks.map(day => weekdays[day - 1]?.name).join(' '),
-      ...open_,
+      ...untilStarted,
       async pick() {
         const rows = await open(SelectOrange, { chosen: weeks })
         return rows && { header: { weeks: rows.map(({ value }) => value).sort((a, b) => a - b) } }
@@ -134,14 +135,14 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
       field: 'times',
       hint: '请选择有效时段',
       value: () => times.join(' 至 '),
-      ...open_,
+      ...untilStarted,
       async pick() {
         const [start, end] = times
         const range = await open(SelectTimes, { title: '选择有效时段', start, end, seconds: true })
         return range && { header: { times: [range.start, range.end] } }
       },
     },
-    oneOf('参与对象', customers, { text: 'vipTypeText', value: 'vipType', ...open_ }),
+    oneOf('参与对象', customers, { text: 'vipTypeText', value: 'vipType', ...untilStarted }),
     {
       label: '会员类型',
       field: 'vipTypeList',

@@ -1,13 +1,18 @@
 import { expect, test } from 'vitest'
 import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
+import { userInfo } from '@/common/session'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { dialogs } from '@/platform/dialogs'
 import { currentScreen, screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
 import { SelectCategory, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { answer, enterLine, openEditor, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
+import type SpendAndReduce from './PMJ/add'
+import type SpendAndDiscount from './PMZ/add'
+import type SpecialPrices from './PZJTJ/add'
 import type DirectDiscount from './PZJZK/add'
 import type { PromotionEditMixin } from './promotion-edit'
 import { SelectSchedule } from './schedule'
@@ -15,7 +20,7 @@ import { SelectSchedule } from './schedule'
 const desk = useDesk()
 const PROMOTIONS = 'marketing/promotionActivity'
 const BISCUIT = '6901100000027'
-const [wholeStore, biscuits] = ['9003', '9002']
+const [specials, biscuits, wholeStore, hundreds, pieces] = ['9001', '9002', '9003', '9004', '9005']
 
 async function opened<Page extends PromotionEditMixin = DirectDiscount>(kind = 'PZJZK', query = {}): Promise<Page> {
   openScreen('/pages/marketing/marketingList/index')
@@ -28,7 +33,8 @@ const isOpen = (page: PromotionEditMixin, label: string) => row(page, label).ena
 const choose = (page: PromotionEditMixin, label: string, picker: object, choice: unknown) =>
   Promise.all([page.selectDkRow(row(page, label)), answer(picker, choice)])
 const sent = async () => (await desk.requests(`${PROMOTIONS}/create`)).filter(({ method }) => method === 'POST')
-const stored = async (id: string) => (await $http.get<{ formData: object }>(`${PROMOTIONS}/${id}/update`)).content
+const stored = async (id: string) =>
+  (await $http.get<{ formData: Record<string, unknown> }>(`${PROMOTIONS}/${id}/update`)).content!.formData
 const shop = { id: '111', no: '0001', name: '人民路店' }
 const named = (page: PromotionEditMixin) => page.apply({ header: { name: '饼干节', merchants: [shop] } })
 
@@ -170,7 +176,7 @@ test('a copy is a new promotion from the start, or isn’t opened', async () => 
   await page.apply({ header: { name: '再来一次' } })
   await page.saveOrder('NOAUDIT')
   expect((await sent())[0]!.body).not.toHaveProperty('id')
-  expect((await stored(biscuits))?.formData).toMatchObject({ name: '饼干八五折', state: { key: 'ENABLED' } })
+  expect(await stored(biscuits)).toMatchObject({ name: '饼干八五折', state: { key: 'ENABLED' } })
 })
 
 test('a started one keeps its name and days; one that was started or stopped meanwhile is not written over', async () => {
@@ -178,10 +184,14 @@ test('a started one keeps its name and days; one that was started or stopped mea
   const open = ['活动名称', '活动日期', '长期有效', '有效时段', '参与机构', '设置规则'].filter(label =>
     isOpen(page, label),
   )
-  expect([open, page.state]).toEqual([['参与机构', '设置规则'], '2'])
+  expect([open, page.state, page.keptAt]).toEqual([
+    ['参与机构', '设置规则'],
+    '2',
+    expect.stringMatching(/PZJZK\/add\?edit=true$/),
+  ])
   await enterLine(page, page.tableData[0]!, { discount: '70' })
   await page.saveOrder('NOAUDIT')
-  expect((await stored(biscuits))?.formData).toMatchObject({
+  expect(await stored(biscuits)).toMatchObject({
     state: { key: 'ENABLED' },
     details: [{ discount: '70' }, {}, {}],
   })
@@ -226,4 +236,126 @@ test('a schedule says where and when; its promotions are not for ever', async ()
   expect(page.chosen[0]).toMatchObject({ id: page.chosen[0]!.merchantId })
   expect(page.form).toMatchObject({ hasLongTime: false, hasAllMerchant: false, scheduleId: '702' })
   expect(['活动日期', '长期有效', '参与机构'].filter(label => isOpen(page, label))).toEqual([])
+})
+
+test('up to five tiers, each of which says what is spent and what that earns', async () => {
+  const page = await opened<SpendAndReduce>('PMJ')
+  await named(page)
+  const pick = (label: string) => page.selectDkRow(row(page, label))
+  const write = (field: string, value: unknown) =>
+    page.headerRows.find(row => row.field === `rules.${field}`)!.write!(page, value)
+  for (let count = 1; count < 6; count++) await pick('优惠方式')
+  expect([overlay.toast, page.rules.discountList?.length]).toEqual(['最多只能添加5个优惠方式', 5])
+  for (const _ of [1, 2, 3])
+    await page.headerRows.find(({ field }) => field.endsWith('0.fullValue'))!.buttons![0]!.run(page)
+  await write('discountList.0.fullValue', '007.456')
+  await write('activityCondition', 1)
+  page.goAdd()
+  expect([overlay.toast, page.pointed]).toEqual(['消费满足数量必须大于0', 'rules.discountList.1.fullValue'])
+  await write('discountList.1.fullValue', '20')
+  await write('discountList.0.discountValue', '3')
+  page.goAdd()
+  expect([overlay.toast, page.pointed]).toEqual(['减免金额必须大于0', 'rules.discountList.1.discountValue'])
+  await write('discountList.1.discountValue', '9')
+  await write('hasIncrement', true)
+  const labels = page.headerRows.map(({ label }) => label).filter(label => label.startsWith('消费'))
+  expect([labels, row(page, '优惠方式').shown?.(page)]).toEqual([['消费每满', '消费每满'], false])
+
+  // for the whole store no lines are needed
+  await Promise.all([choose(page, '活动范围', SelectCustomer, { value: 'ALL', text: '全场' }), say(true)])
+  await page.saveOrder('NOAUDIT')
+  expect(JSON.parse((await sent())[0]!.body.rules)).toEqual({
+    ...{ range: 'ALL', rangeText: '全场', hasActivityOverlay: false, hasIncrement: true, activityCondition: 1 },
+    discountList: [
+      { fullValue: '7.45', discountValue: '3', maxGiftAmount: 0 },
+      { fullValue: '20', discountValue: '9', maxGiftAmount: 0 },
+    ],
+  })
+})
+
+test.each([
+  ['PMJ', 'CATEGORY', { id: '1', no: '11', name: '食品' }, '食品,当前类别已存在'],
+  ['PMJ', 'CATEGORY', { id: '2', no: '12', name: '食品' }, ''],
+  ['PMJ', 'SUPPLIER', { id: '1', no: '11', name: '食品' }, '食品,当前供应商已存在'],
+  ['PMJ', 'BRAND', { id: '2', no: '12', name: '食品' }, '食品,当前品牌已存在'],
+  ['PMJ', 'GOODS', { goodsItemId: '1043', name: '饼干' }, '饼干,当前商品已存在'],
+  ['PMZ', 'CATEGORY', { id: '1', no: '11', name: '食品' }, ''],
+  ['PMZ', 'GOODS', { goodsItemId: '1043', name: '饼干' }, '饼干,当前商品已存在'],
+] as const)('%s, %s: whether %j stands there already', async (kind, range, item, said) => {
+  const page = await opened<SpendAndReduce>(kind)
+  await page.apply({
+    header: page.withRules({ range }),
+    lines: [
+      { no: '11', name: '食品' },
+      { goodsId: '1043', goodsItemId: '1043', name: '饼干' },
+    ],
+  })
+  expect([await page.mayAdd(item), overlay.toast]).toEqual([said === '', said])
+})
+
+test('saved again unchanged, a promotion stays what it was', async () => {
+  const rulesOf = async (id: string) => String((await stored(id)).rules)
+  await desk.order('on', {
+    ...{ path: `${pieces}/update`, merge: true, times: 9 },
+    reply: {
+      content: {
+        formData: {
+          state: { key: 'NOAUDIT' },
+          rules: '{"hasIncrement":true,"discountList":[{"fullValue":2,"discountValue":8}],"range":"GOODS","later":1}',
+        },
+      },
+    },
+  })
+  const discount = await opened<SpendAndDiscount>('PMZ', { id: pieces, copy: 'true' })
+  const shown = discount.headerRows.map(({ label }) => label)
+  expect([shown.includes('消费每满'), shown.includes('是否累计')]).toEqual([true, false])
+  await named(discount)
+  await discount.saveOrder('NOAUDIT')
+  expect(JSON.parse((await sent())[0]!.body.rules)).toEqual(JSON.parse(await rulesOf(pieces)))
+
+  const before = await rulesOf(hundreds)
+  const reduce = await opened<SpendAndReduce>('PMJ', { id: hundreds })
+  await reduce.saveOrder('NOAUDIT')
+  expect([overlay.toast, JSON.parse(await rulesOf(hundreds))]).toEqual(['活动保存成功', JSON.parse(before)])
+})
+
+test('special prices begin at what the goods costs now, and ask for what its supplier is paid by', async () => {
+  const page = await opened<SpecialPrices>('PZJTJ')
+  await named(page)
+  const goods = { goodsItemId: '1043', name: '饼干', purchasePrice: 4.2, price: 5.7, pointVal: 12, directPoint: 10 }
+  const fields = (sellWay: string) =>
+    page.control({ item: { ...goods, sellWay }, type: 'add', index: -1 }).figures.map(({ label }) => label)
+  const limits = ['每单普通限量', '每单会员限量']
+  expect(fields('LEASE')).toEqual(['活动进价', '活动特价', ...limits])
+  expect(fields('CONSIGNMENT_POINT')).toEqual(['活动扣点率', ...limits])
+  expect(fields('OTHER')).toEqual(limits)
+
+  const sellWay = { key: 'NORMAL', text: '购销' }
+  await enterLine(page, { ...goods, sellWay, directPrice: 3.9 })
+  const rated = { ...goods, goodsItemId: '1044', sellWay: 'JOINT_VENTURE' }
+  await enterLine(page, rated, { specialPointVal: '150', normalLimit: '150' })
+  const [first, second] = page.tableData
+  expect(first).toMatchObject({
+    oldPurchasePrice: 4.2,
+    purchasePrice: 3.9,
+    oldPrice: 5.7,
+    price: 5.7,
+    sellWay: 'NORMAL',
+  })
+  expect(second).toMatchObject({ oldPoint: 12, specialPointVal: 100, normalLimit: '150' })
+  expect([first!.directPrice, first!.specialPointVal]).toEqual([3.9, 10])
+
+  // who may not see what it costs changes the other price alone; a line that was there keeps its own
+  storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
+  await page.apply({ lines: [{ ...first, directPrice: 1 }, second!] })
+  const { line } = await enterLine(page, page.tableData[0]!, { purchasePrice: '9', price: '4.99' })
+  expect(line).toMatchObject({ purchasePrice: 3.9, price: '4.99' })
+  expect(page.moreFigures(line)).toEqual([
+    ['活动进价：', '--', '--'],
+    ['活动特价：', '5.70', '4.99'],
+  ])
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, await desk.requests('validGoodsRepeat')]).toEqual(['活动保存成功', []])
+  const saved = await opened<SpecialPrices>('PZJTJ', { id: specials })
+  expect(saved.tableData).toMatchObject([{ price: 4.9, normalLimit: 2 }])
 })

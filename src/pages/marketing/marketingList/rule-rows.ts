@@ -5,6 +5,10 @@ import { SelectCustomer } from '@/select-model'
 import { limitRules } from './promotion'
 import type { PromotionEditMixin } from './promotion-edit'
 
+const [{ value: orderBy, text: orderByText }] = limitRules
+/** What limits the goods of a new promotion. */
+export const usualLimit = { orderBy, orderByText }
+
 /** The rule by which a goods is limited. */
 export const limitOf = ({ rules }: PromotionEditMixin) => limitRules.find(({ value }) => value === rules.orderBy)
 

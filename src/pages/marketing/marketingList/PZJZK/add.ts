@@ -3,8 +3,8 @@ import type { GoodsLine } from '@/common/voucher'
 import type { BarButton, Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { DiscountLines } from '../discount-lines'
-import { limitRules, type Rules } from '../promotion'
-import { limitRow, withinLimits } from '../rule-rows'
+import type { Rules } from '../promotion'
+import { limitRow, usualLimit, withinLimits } from '../rule-rows'
 
 const hasRate = ({ discount, vipDiscount }: Rules | GoodsLine) => toNumber(discount) > 0 || toNumber(vipDiscount) > 0
 
@@ -14,7 +14,7 @@ export default class DirectDiscount extends DiscountLines {
   protected override readonly rangeRules = { discount: 0, vipDiscount: 0 }
   protected override readonly newRules = {
     ...{ range: 'GOODS' as const, rangeText: '商品' },
-    ...{ orderBy: limitRules[0].value, orderByText: limitRules[0].text },
+    ...usualLimit,
     ...this.rangeRules,
   }
 

@@ -1,0 +1,64 @@
+import { whole } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { PopupField } from '@/documents/goods/line-popup'
+import { TermsPopup } from '../discount-popup'
+import { RangedPromotion } from '../ranged-edit'
+import { againRow, newSpending, type Reward, spendChecks, spendRows } from '../spend-rows'
+
+const reward: Reward = { label: '减', mark: '元', missing: '减免金额必须大于0' }
+
+/** Shows what becomes a line: it has no terms of its own. */
+class ShownLine extends TermsPopup<SpendAndReduce> {
+  override readonly title = '设定价格和扣率'
+  protected override readonly rates = []
+  protected fields(): PopupField[] {
+    return []
+  }
+  override choices() {
+    return this.page.pricesOf(this.goodMsg).map(([label, text]) => ({ label, text }))
+  }
+}
+
+/** Whoever spends so much pays so much less. */
+export default class SpendAndReduce extends RangedPromotion {
+  override readonly type = 'PMJ'
+  protected override readonly newRules = { ...newSpending(), hasIncrement: false }
+  protected override readonly alwaysAsks = true
+  protected override ruleRows() {
+    const [overlay, ...tiers] = spendRows(this, reward)
+    return [this.rangeRow, overlay!, againRow(this), ...tiers]
+  }
+  protected override ruleChecks() {
+    return spendChecks(this, reward)
+  }
+
+  override readonly titleList: readonly [string, string, string] = ['商品信息', '', '']
+
+  /** Groups of goods are known by their numbers and names, brands by their names alone. */
+  override isReport(item: GoodsLine): boolean {
+    if (this.ofGoods) return super.isReport(item)
+    const hasNo = this.range !== 'BRAND'
+    return this.tableData.some(({ no, name }) => name === item.name && (!hasNo || no === item.no))
+  }
+  protected override get repeatWord(): string {
+    return this.rangeWord
+  }
+
+  control(operation: LineOperation) {
+    return new ShownLine(this, operation)
+  }
+  pricesOf({ oldPrice, vipPrice }: GoodsLine) {
+    return this.ofGoods
+      ? ([
+          ['零售价', whole(oldPrice)],
+          ['会员价', whole(vipPrice)],
+        ] as const)
+      : []
+  }
+  override moreFigures(line: GoodsLine) {
+    return this.pricesOf(line).map(([label, price]) => [`${label}：`, price, ''] as const)
+  }
+  override lineIds(line: GoodsLine): string[] {
+    return this.range === 'BRAND' ? [] : super.lineIds(line)
+  }
+}

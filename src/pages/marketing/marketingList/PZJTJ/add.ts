@@ -1,0 +1,80 @@
+import { HIDDEN, toNumber, whole } from '@/common/number-format'
+import { hidesPrice } from '@/common/session'
+import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
+import type { BarButton } from '@/documents/editor/document-edit'
+import type { LineField, PopupChoice, PopupField } from '@/documents/goods/line-popup'
+import { percent, rate, TermsPopup } from '../discount-popup'
+import { PromotionEditMixin } from '../promotion-edit'
+import { limitRow, usualLimit, withinLimits } from '../rule-rows'
+
+/** Whether a goods' supplier is paid a price for it, or a rate of what it sells for. */
+const isPriced = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIGNMENT'].includes(keyOf(sellWay))
+const isRated = ({ sellWay }: GoodsLine) => ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(keyOf(sellWay))
+
+const bought = (value: unknown) => (hidesPrice('PURCHASE_PRICE') ? HIDDEN : whole(value))
+
+/** The popup for what a goods costs while the promotion holds, in the store and at its supplier. */
+class SpecialPricePopup extends TermsPopup<SpecialPrices> {
+  override readonly title = '设定价格'
+  protected override readonly rates = ['specialPointVal'] as const
+
+  protected override begin({ purchasePrice, directPrice, pointVal, directPoint }: GoodsLine) {
+    return {
+      ...{ oldPoint: pointVal, oldPurchasePrice: purchasePrice },
+      purchasePrice: toNumber(directPrice) ? directPrice : purchasePrice,
+      specialPointVal: toNumber(directPoint) ? directPoint : pointVal,
+    }
+  }
+
+  protected fields(): PopupField[] {
+    const price = (key: LineField, label: string): PopupField => ({ key, label, show: whole, typed: true })
+    return [
+      ...(isPriced(this.goodMsg)
+        ? [{ ...price('purchasePrice', '活动进价'), kind: 'PURCHASE_PRICE' as const }, price('price', '活动特价')]
+        : []),
+      ...(isRated(this.goodMsg) ? [rate('specialPointVal', '活动扣点率')] : []),
+      ...this.limits(),
+    ]
+  }
+
+  override choices(): PopupChoice[] {
+    const { oldPurchasePrice, oldPrice, oldPoint } = this.goodMsg
+    return [
+      { label: '原进货价', text: bought(oldPurchasePrice) },
+      { label: '现零售价', text: whole(oldPrice) },
+      ...(isRated(this.goodMsg) ? [{ label: '原扣点率', text: percent(oldPoint) }] : []),
+    ]
+  }
+}
+
+/** Single goods at special prices. */
+export default class SpecialPrices extends PromotionEditMixin {
+  override readonly type = 'PZJTJ'
+  protected override readonly newRules = usualLimit
+  protected override ruleRows() {
+    return [limitRow(this)]
+  }
+  protected override sentLines() {
+    return withinLimits(this)
+  }
+
+  control(operation: LineOperation) {
+    return new SpecialPricePopup(this, operation)
+  }
+  override moreFigures(line: GoodsLine) {
+    const { oldPurchasePrice, purchasePrice, oldPrice, price, oldPoint, specialPointVal } = line
+    if (isRated(line)) return [['活动扣点率：', percent(oldPoint), percent(specialPointVal)] as const]
+    if (!isPriced(line)) return []
+    return [
+      ['活动进价：', bought(oldPurchasePrice), bought(purchasePrice)] as const,
+      ['活动特价：', whole(oldPrice), whole(price)] as const,
+    ]
+  }
+  override get rowHeight() {
+    return 186
+  }
+
+  override bar(): BarButton[] {
+    return this.state === '3' ? [] : [{ text: '返回', run: () => this.goBack() }, this.saveButton('保存')]
+  }
+}

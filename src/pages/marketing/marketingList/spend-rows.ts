@@ -1,0 +1,108 @@
+import { cleanDecimal, toNumber } from '@/common/number-format'
+import type { Check } from '@/documents/editor/document-edit'
+import type { HeaderRow } from '@/documents/editor/header-rows'
+import { toast } from '@/platform/overlay'
+import type { Rules, Tier } from './promotion'
+import { yesOrNo } from './promotion-header'
+import type { RangedPromotion } from './ranged-edit'
+
+const MOST_TIERS = 5
+const newTier = (): Tier => ({ fullValue: 0, discountValue: 0, maxGiftAmount: 0 })
+
+export const newSpending = (): Rules => ({
+  ...{ range: 'GOODS', rangeText: '商品', hasActivityOverlay: false, activityCondition: 0 },
+  discountList: [newTier()],
+})
+
+/** What is earned by spending: what it is called, in what it is counted, and what is said where it is missing. */
+export interface Reward {
+  label: string
+  mark: string
+  missing: string
+}
+
+/** What is counted towards a tier. */
+const conditions = [
+  { text: '金额', value: 0, mark: '元' },
+  { text: '数量', value: 1, mark: '件' },
+] as const
+const conditionOf = ({ activityCondition }: Rules) => conditions[Number(activityCondition) === 1 ? 1 : 0]
+
+const fieldOf = (at: number, key: keyof Tier) => `rules.discountList.${at}.${key}` as const
+
+const yesNoRow = (page: RangedPromotion, label: string, key: 'hasActivityOverlay' | 'hasIncrement'): HeaderRow => ({
+  label,
+  field: `rules.${key}`,
+  value: () => Boolean(page.rules[key]),
+  options: yesOrNo,
+  write: (_, value) => page.apply({ header: page.withRules({ [key]: value }) }),
+})
+
+/** Whether a tier counts again each time that it is reached. */
+export const againRow = (page: RangedPromotion): HeaderRow => yesNoRow(page, '是否累计', 'hasIncrement')
+
+/** The tiers of a promotion. One that counts again keeps those that it has. */
+export function spendRows(page: RangedPromotion, { label, mark }: Reward): HeaderRow[] {
+  const { rules } = page
+  const { discountList: tiers = [], hasIncrement } = rules
+  const change = (discountList: readonly Tier[]) => ({ header: page.withRules({ discountList }) })
+  const tierRow = (at: number, key: keyof Tier, caption: string, unit: string, first = false): HeaderRow => ({
+    label: caption,
+    field: fieldOf(at, key),
+    type: 'num',
+    ...{ hasNum: true, decimals: 2, must: first },
+    value: () => tiers[at]?.[key],
+    mark: () => unit,
+    write: (_, text) => {
+      const value = cleanDecimal(String(text))
+      return page.apply(change(tiers.map((tier, other) => (other === at ? { ...tier, [key]: value } : tier))))
+    },
+    buttons:
+      first && !hasIncrement
+        ? [
+            {
+              icon: 'iconshanchu',
+              label: `删除第${at + 1}档`,
+              danger: true,
+              run: () => page.apply(change(tiers.filter((_, other) => other !== at))),
+            },
+          ]
+        : undefined,
+  })
+  return [
+    yesNoRow(page, '是否叠加', 'hasActivityOverlay'),
+    {
+      label: '活动依据',
+      field: 'rules.activityCondition',
+      value: () => conditionOf(rules).value,
+      options: conditions,
+      write: (_, activityCondition) =>
+        page.apply({ header: page.withRules({ activityCondition: Number(activityCondition) }) }),
+    },
+    ...tiers.flatMap((_, at) => [
+      tierRow(at, 'fullValue', hasIncrement ? '消费每满' : '消费满', conditionOf(rules).mark, true),
+      tierRow(at, 'discountValue', label, mark),
+      tierRow(at, 'maxGiftAmount', '优惠上限', '元'),
+    ]),
+    {
+      label: '优惠方式',
+      field: 'rules.discountList',
+      value: () => '',
+      hint: '点击添加',
+      shown: () => !hasIncrement && !page.readonly,
+      async pick() {
+        if (tiers.length < MOST_TIERS) return change([...tiers, newTier()])
+        toast(`最多只能添加${MOST_TIERS}个优惠方式`)
+        return undefined
+      },
+    },
+  ]
+}
+
+/** Each tier says what is spent, and what that earns. */
+export function spendChecks({ rules }: RangedPromotion, { missing }: Reward): Check[] {
+  const { discountList: tiers = [] } = rules
+  const above0 = (key: keyof Tier, message: string) =>
+    tiers.map((tier, at): Check => [() => toNumber(tier[key]) > 0, message, fieldOf(at, key)])
+  return [...above0('fullValue', `消费满足${conditionOf(rules).text}必须大于0`), ...above0('discountValue', missing)]
+}
