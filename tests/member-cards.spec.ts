@@ -55,7 +55,9 @@ test('a new card is opened, found by its phone, charged once although the answer
   await button('完成').click()
   await expect(button('解挂')).toBeVisible()
 
-  await page.getByLabel('请输入会员手机号或卡号').fill('13800000002')
+  // a scanner finds the field ready
+  await expect(page.getByLabel('请输入会员手机号或卡号')).toBeFocused()
+  await page.keyboard.type('13800000002')
   await page.keyboard.press('Enter')
   await sheet('选择会员卡').getByText('8800000003').click()
   await button('确认').click()

@@ -225,6 +225,16 @@ describe('one card and the next', () => {
     }
   })
 
+  test('a card that is scanned while something is done with another stays away', async () => {
+    const desk = await find()
+    const { press } = await begin(desk, '充减储值', { amount: '50', ...cash })
+    desk.keyword = '8800000002'
+    await desk.search()
+    expect(overlay.toast).toBe('未录入8800000002')
+    await press()
+    expect([desk.member?.sn, desk.member?.remainingAmount]).toEqual([WANG, 190])
+  })
+
   test('money goes to the member who is shown', async () => {
     const { page } = await begin(await find(), '转账', { inSn: '13800000002' })
     const { buttons, ...number } = operations[0]![2]!.rows(page.form).find(({ field }) => field === 'inSn')!

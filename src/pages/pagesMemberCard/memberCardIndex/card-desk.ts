@@ -23,7 +23,9 @@ export class CardDesk extends Behaviour {
   /** The card as shown is no longer what the server has: nothing is done with it before it has been loaded. */
   outdated = false
   private cardId: string
-  private opening = false
+  /** A card is being looked up, or something is done with the one that is shown. */
+  private busy = false
+  private searched = ''
   private readonly kept = new Map<Operation, { cardId: string; fields: Fields }>()
 
   constructor(private readonly screen: Pick<Screen, 'query' | 'onLeave'>) {
@@ -42,9 +44,8 @@ export class CardDesk extends Behaviour {
     this.outdated = false
   }
 
-  /** Loads the card anew. Nothing comes when it doesn't arrive, or another one has taken its place. */
-  async getData(): Promise<MemberCard | undefined> {
-    const { cardId } = this
+  /** Loads a card anew, if it is still the one on the counter. Nothing comes when it doesn't arrive. */
+  async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
     const reply = await reading('正在加载...', () => lookUp<MemberCard>('member/member/fetchCardById', { cardId }))
     if (cardId !== this.cardId) return undefined
     this.outdated = !reply?.content
@@ -53,36 +54,52 @@ export class CardDesk extends Behaviour {
     return this.member
   }
 
+  /** Does one thing at a time: no other card comes to the counter while something is done with this one. */
+  private async alone(work: () => Promise<void>): Promise<void> {
+    this.busy = true
+    try {
+      await work()
+    } finally {
+      this.busy = false
+    }
+  }
+
   /** Finds a card by its number, or the member's phone. */
   async search(): Promise<void> {
-    const found = await reading('正在加载...', () => findCards(this.keyword.trim()))
-    if (!found) return
-    this.keyword = ''
-    if (found.length === 0) return toastFailure('未查询到会员信息')
-    const card = found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0]
-    if (card) this.show(card)
+    const word = this.keyword.trim()
+    if (this.busy) {
+      if (word !== this.searched) toastFailure(`未录入${word}`)
+      return
+    }
+    this.searched = word
+    await this.alone(async () => {
+      const found = await reading('正在加载...', () => findCards(word))
+      if (!found) return
+      this.keyword = ''
+      if (found.length === 0) return toastFailure('未查询到会员信息')
+      const card = found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0]
+      if (card) this.show(card)
+    })
   }
 
   /** Opens the dialog of an operation, and shows what it has made of the card. */
   async operate(operation: Operation): Promise<void> {
-    if (this.opening) return
-    this.opening = true
-    try {
-      const card = this.outdated ? await this.getData() : this.member
-      if (!card) return
-      const before = this.kept.get(operation)
-      const kept = before && only(before.fields, before.cardId === card.id ? operation.keeps! : CHOSEN)
-      const page = new CardOperation(operation, card, () => this.getData(), this.screen, kept)
-      if (operation.before && !(await operation.before(page))) return
-      const answer = open(CardDialog, { page })
-      void operation.opened?.(page)
-      const done = await answer
-      const { keeps } = operation
-      if (keeps) this.kept.set(operation, { cardId: card.id, fields: only(page.form, keeps) })
-      if (done) await this.getData()
-    } finally {
-      this.opening = false
-    }
+    if (!this.busy) await this.alone(() => this.carryOut(operation))
+  }
+
+  private async carryOut(operation: Operation): Promise<void> {
+    const card = this.outdated || operation.replaces ? await this.getData() : this.member
+    if (!card) return
+    const before = this.kept.get(operation)
+    const kept = before && only(before.fields, before.cardId === card.id ? operation.keeps! : CHOSEN)
+    const page = new CardOperation(operation, card, () => this.getData(card.id), this.screen, kept)
+    if (operation.before && !(await operation.before(page))) return
+    const answer = open(CardDialog, { page })
+    void operation.opened?.(page)
+    const done = await answer
+    const { keeps } = operation
+    if (keeps) this.kept.set(operation, { cardId: card.id, fields: only(page.form, keeps) })
+    if (done) await this.getData()
   }
 
   async queryDetails(): Promise<void> {

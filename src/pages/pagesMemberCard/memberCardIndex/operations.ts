@@ -122,6 +122,7 @@ const transfer: Operation = {
       ...text('转入卡号', 'inSn'),
       // another number is another member's
       write: (page, value) => page.set({ inSn: String(value), inCard: undefined }),
+      entered: searchCard,
       buttons: [{ icon: 'iconsousuo', label: '查询转入卡号', run: searchCard }],
     },
     {
@@ -234,6 +235,7 @@ const rePassWord: Operation = {
 
 const updateInfo: Operation = {
   ...{ entry: '修改资料', title: '修改资料', icon: 'iconyonghu', code: 'updateInfo' },
+  replaces: true,
   fields: ({ phone, memberName, birthday, gender }) => ({
     ...{ phone, name: memberName, birthday, gender: genderText(gender) },
   }),
