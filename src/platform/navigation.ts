@@ -112,3 +112,12 @@ export function back(): void {
   leave(screens.splice(-1, 1))
   for (const tell of currentScreen()?.onShow ?? []) tell()
 }
+
+/** Back to an open screen beneath this one, wherever it lies; where there is none, it opens in place of this one. */
+export async function returnTo(path: string): Promise<void> {
+  const at = screens.map(screen => screen.path).lastIndexOf(path)
+  if (at < 0) return redirect(path)
+  opening++
+  leave(screens.splice(at + 1))
+  for (const tell of currentScreen()?.onShow ?? []) tell()
+}

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pressBack } from './back-key'
 import { ask, dialogs, open, resting } from './dialogs'
-import { back, currentScreen, push, redirect, relaunch, screens, setUpNavigation } from './navigation'
+import { back, currentScreen, push, redirect, relaunch, returnTo, screens, setUpNavigation } from './navigation'
 import { masked, overlay, showMask } from './overlay'
 
 const leaveApp = vi.fn()
@@ -30,6 +30,16 @@ test('screens lie on one another; the ones beneath are told when they show again
   expect([paths(), shown.mock.calls.length]).toEqual([['/menu'], 1])
   await push('/nowhere')
   expect(paths()).toEqual(['/menu'])
+})
+
+test('a screen beneath others is returned to, or opened where it is missing', async () => {
+  for (const path of ['/list', '/show', '/add']) await push(path)
+  const shown = vi.fn()
+  screens[1]?.onShow.add(shown)
+  await returnTo('/list')
+  expect([paths(), shown.mock.calls.length]).toEqual([['/menu', '/list'], 1])
+  await returnTo('/other')
+  expect(paths()).toEqual(['/menu', '/other'])
 })
 
 test('the back key gives up a wait that can be given up, and leaves any other', async () => {

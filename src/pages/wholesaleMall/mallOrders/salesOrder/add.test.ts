@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
+import { screens } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { enterLine, openEditor, openScreen, say, typeInto, useDesk } from '@/testing/desk'
+import type MallSale from './add'
+
+const desk = useDesk()
+const LIST = '/pages/wholesaleMall/mallOrders/index'
+
+/** The first order, opened from its list by way of the order itself, with all that its sale needs. */
+async function opened(id = '8801') {
+  openScreen(LIST)
+  openScreen('/pages/wholesaleMall/mallOrders/add', { id })
+  const page = await openEditor<MallSale>('wholesaleMall/mallOrders/salesOrder', { id })
+  await page.init()
+  return page
+}
+const chosen = { warehouseId: '1111', purchaseId: '3001', purchaseName: '陈文静', salesmanId: '3301', remark: '急' }
+const sent = async () => (await desk.requests('saveWholesaleVoucher')).map(({ body }) => body)
+
+test('a mall order becomes a sale once, and its screen is gone', async () => {
+  const page = await opened()
+  await page.apply({ header: chosen })
+  await page.goAdd()
+  expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择送货人'])
+  await page.apply({ header: { deliverName: '小李' } })
+  await page.goAdd()
+  expect(page.bar().map(({ text, off }) => [text, off])).toEqual([
+    ['返回', undefined],
+    ['保存', false],
+  ])
+  await Promise.all([page.saveOrder('NOAUDIT'), page.saveOrder('NOAUDIT')])
+  expect(await sent()).toEqual([{ orderId: '8801', ...chosen, deliverName: '小李' }])
+  expect(overlay.toast).toMatch(/^销售单号：PFX\d+生成成功$/)
+  expect(screens.map(({ path }) => path)).toEqual([LIST])
+
+  const again = await opened()
+  expect([again.state, again.bar()]).toEqual(['3', []])
+})
+
+test('a sale whose answer was lost is looked up before another one is sent', async () => {
+  const page = await opened('8802')
+  await page.apply({ header: chosen })
+  await page.goAdd()
+  await desk.order('on', { path: 'saveWholesaleVoucher', refuse: true })
+  await page.saveOrder('NOAUDIT')
+  const [question] = await Promise.all([
+    say(true),
+    desk.order('on', { path: 'saveWholesale', drop: true }),
+    page.saveOrder('NOAUDIT'),
+  ])
+  expect(question).toContain('没有收到结果')
+  expect([page.state, page.form.purchaseName]).toEqual(['1', '陈文静'])
+  await page.saveOrder('NOAUDIT')
+  expect([page.state, (await sent()).length]).toEqual(['3', 2])
+  expect(overlay.toast).toMatch(/生成成功$/)
+})
+
+test('an order without a customer leads no further; what was ordered stays as it is', async () => {
+  const page = await opened('8803')
+  await page.apply({ header: chosen })
+  await page.goAdd()
+  expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择大客户'])
+  const [line] = page.tableData
+  await page.operateGoods({ item: line!, type: 'edit', index: 0 })
+  expect([page.mayDelete(), page.tableData[0]]).toEqual([false, line])
+})
+
+test('a line of the mall is worked out to two decimals', async () => {
+  const page = await opened()
+  const goods: GoodsLine = { no: '1', referPrice: 10, discount: 100, price: 10, count: 3, ratio: 12, giftCount: 0 }
+  page.tableData = [goods]
+  await enterLine(page, goods, { discount: '95', giftCount: '1' })
+  expect(page.tableData[0]).toMatchObject({ price: 9.5, amount: 28.5, stockCount: 48 })
+  const popup = page.control({ item: { ...goods, price: 3, count: 0 }, type: 'edit', index: 0 })
+  await typeInto(popup, 'amount', '20')
+  expect(popup.goodMsg.count).toBe(6.67)
+  await typeInto(popup, 'count', '0', 'enter')
+  expect(overlay.toast).toBe('批发数量需要大于0！')
+})

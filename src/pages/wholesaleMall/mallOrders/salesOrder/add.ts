@@ -1,0 +1,161 @@
+import { $http, contentOf, type ResponseEnvelope, reading } from '@/common/http'
+import { amountFormat, priceFormat, toNumber } from '@/common/number-format'
+import type {
+  Action,
+  GoodsLine,
+  LineOperation,
+  VoucherHeader,
+  VoucherLoadReply,
+  VoucherSaveBody,
+} from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
+import { type HeaderRow, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
+import { warehouse } from '@/documents/editor/place-rows'
+import type { SaveReply } from '@/documents/editor/voucher-protocol'
+import { salesman, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
+import { returnTo } from '@/platform/navigation'
+import { toast, toastSuccess } from '@/platform/overlay'
+import { MallSaleLine } from './controlGood'
+
+declare module '@/common/voucher' {
+  interface VoucherHeader {
+    /** "DIVERY": the goods are brought to the customer, by whom `deliverName` says. */
+    orderType?: unknown
+    deliverName?: string
+    /** The number of the sale that was made from a mall order. */
+    billNo?: string
+  }
+}
+
+interface MallOrder {
+  order?: Record<string, unknown>
+  details?: (GoodsLine & MallNames)[]
+}
+/** What some lines of the mall call their goods and its price. */
+interface MallNames {
+  spuName?: string
+  spuNo?: string
+  avgPrice?: GoodsLine['price']
+  realAmount?: GoodsLine['amount']
+}
+const taken = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine & MallNames): GoodsLine => ({
+  ...{ name: spuName, no: spuNo, price: avgPrice, amount: realAmount },
+  ...line,
+})
+
+const isDelivered = ({ orderType }: VoucherHeader) => orderType === 'DIVERY'
+
+/** A mall order becomes a wholesale sale, once. Whose it is and what was ordered can't be changed any more. */
+export default class MallSale extends WholesaleEdit {
+  override readonly zeroTitle = '批发'
+  protected override readonly sending = { NOAUDIT: '加载中...', AUDIT: '加载中...' }
+
+  readonly headerRows: readonly HeaderRow[] = [
+    shownOnly('批发机构', 'merchantName', { must: true }),
+    warehouse('出货仓库', { clearsLines: 'never' }),
+    shownOnly('大客户', 'customerName', { must: true }),
+    handler({ own: true }),
+    salesman,
+    text('送货人', 'deliverName', { must: true, shown: ({ form }) => isDelivered(form) }),
+    remark,
+  ]
+  readonly nextChecks: readonly Check[] = [
+    ['merchantId', '请选择批发机构'],
+    ['customerId', '请选择大客户'],
+    ['warehouseId', '请选择仓库'],
+    ['purchaseId', '请选择经手人'],
+    [() => !isDelivered(this.form) || Boolean(this.form.deliverName), '请选择送货人', 'deliverName'],
+  ]
+  readonly saveChecks = []
+
+  /** Nothing is approved here. */
+  override may() {
+    return false
+  }
+  override get mark(): readonly [string, string] {
+    return [this.isClosed(this.form) ? '已审核' : '', 'var(--good)']
+  }
+  protected override isClosed(header: VoucherHeader) {
+    return super.isClosed(header) || Boolean(header.billNo)
+  }
+
+  // ---- the order and its sale ----
+
+  protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
+    const query = { orderId: this.selectId }
+    const { content, ...reply } = await $http.get<MallOrder>('wxmall/wxOrders/fetchOrderInfo', query)
+    if (!content?.order) return reply
+    return { ...reply, content: { voucher: content.order, details: content.details?.map(taken), orderPrefix: 'PX' } }
+  }
+
+  protected override async post(_: Action, { voucher }: VoucherSaveBody): Promise<SaveReply> {
+    // without an answer the sale may have been made
+    this.unconfirmed = true
+    const { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark } = voucher
+    const chosen = { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark }
+    const { content, ...reply } = await $http.postJSON<{ voucher?: { no?: string } }>(
+      'wsmall/wxOrders/saveWholesaleVoucher',
+      { orderId: this.selectId, ...chosen },
+    )
+    // the sale is another document than the order
+    return { ...reply, content: { voucher: { no: content?.voucher?.no } } }
+  }
+  protected override isNamed({ content }: SaveReply) {
+    return Boolean(content?.voucher?.no)
+  }
+
+  protected override async accepted({ content }: SaveReply): Promise<boolean> {
+    this.sold(content?.voucher?.no)
+    toastSuccess(`销售单号：${this.form.billNo}生成成功`, 3000)
+    await returnTo('/pages/wholesaleMall/mallOrders/index')
+    return true
+  }
+  /** No second sale is made of the order, even if its screen stays. */
+  private sold(billNo: string | undefined): void {
+    this.form.billNo = billNo
+    this.happened('saved')
+  }
+
+  /** The order itself tells whether its sale was made after all. */
+  protected override async mayGoAgain(): Promise<boolean> {
+    if (!this.unconfirmed) return true
+    const order = contentOf(await reading('加载中', () => this.fetchVoucher()))?.voucher as VoucherHeader | undefined
+    if (!order) return false
+    if (!order.billNo) return super.mayGoAgain()
+    this.unconfirmed = false
+    this.sold(order.billNo)
+    toast(`销售单号：${order.billNo}生成成功`, 3000)
+    return false
+  }
+
+  // ---- lines ----
+
+  protected override get needsLines() {
+    return false
+  }
+  protected override zeroLines() {
+    return []
+  }
+  override get hidesScanner() {
+    return true
+  }
+  override mayDelete() {
+    return false
+  }
+  /** The sale is made of what was ordered. */
+  override async operateGoods(_line: LineOperation) {}
+  override control(operation: LineOperation) {
+    return new MallSaleLine(this, operation)
+  }
+  protected override refuseLine({ count }: GoodsLine) {
+    return toNumber(count) <= 0 ? '批发数量需要大于0！' : undefined
+  }
+
+  override lineUnit({ unit = '', spec }: GoodsLine) {
+    return spec ? `${unit}[${spec}]` : unit
+  }
+  override lineFigures({ count, price, amount }: GoodsLine) {
+    const kind = this.priceKind()
+    return [priceFormat(count, null), priceFormat(price, kind), amountFormat(amount, kind)] as const
+  }
+}
