@@ -37,10 +37,9 @@ const openDocuments = (books: Books, fits: (voucher: Row) => boolean): Row[] =>
 const settlements: DocumentType = {
   prefix: 'PX',
   example(n, _, merchantId, books) {
-    const sold = [...books.ofType('SL_WHOLESALE_SALE').values()].filter(
-      ({ voucher }) => voucher.merchantId === merchantId,
-    )
-    const { customerId, customerName } = pick(sold, n).voucher
+    const sold = [...books.ofType('SL_WHOLESALE_SALE').values()].filter(({ voucher }) => voucher.state === 'AUDIT')
+    const own = sold.filter(({ voucher }) => voucher.merchantId === merchantId)
+    const { customerId, customerName } = pick(own.length > 0 ? own : sold, n).voucher
     const { no, name } = pick(payments, n)
     return { customerId, customerName, payNo: no, payName: name, startTime: '2026-01-01', endTime: '2026-12-31' }
   },

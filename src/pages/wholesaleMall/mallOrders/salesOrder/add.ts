@@ -15,6 +15,7 @@ import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { salesman, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
 import { returnTo } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
+import { sum } from '@/rules/amounts'
 import { MallSaleLine } from './controlGood'
 
 declare module '@/common/voucher' {
@@ -157,5 +158,10 @@ export default class MallSale extends WholesaleEdit {
   override lineFigures({ count, price, amount }: GoodsLine) {
     const kind = this.priceKind()
     return [priceFormat(count, null), priceFormat(price, kind), amountFormat(amount, kind)] as const
+  }
+  override get totals() {
+    const [, ...worth] = super.totals
+    const count = sum(this.tableData, line => toNumber(line.count) + toNumber(line.giftCount))
+    return [{ label: '数量', text: priceFormat(count, null) }, ...worth]
   }
 }
