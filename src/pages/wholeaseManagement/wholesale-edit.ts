@@ -50,7 +50,7 @@ export const ASK_ORGANISATION = '切换批发机构会清空单据明细，是�
 
 /** The editor of what a wholesale customer orders, buys or brings back, at the prices of his plan. */
 export abstract class WholesaleEdit extends DocumentEditMixin {
-  override readonly prints = true
+  override readonly prints: boolean = true
   override readonly titleList: readonly [string, string, string] = ['商品信息/数量/赠送数量', '单价', '金额小计']
   override readonly buttons = ['保存', '审核'] as const
   override readonly showsDate = true
@@ -145,14 +145,17 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     ]
   }
 
-  /** What its receipt says that others don't. */
-  protected abstract receipt(): Omit<ReceiptWords, 'title'>
+  /** What its receipt says that others don't, where it has one. */
+  protected receipt(): Omit<ReceiptWords, 'title'> | undefined {
+    return undefined
+  }
 
   override bar() {
     const { title, form, tableData } = this
     const bar: BarButton[] = [{ text: '返回', run: () => this.goBack() }]
-    if (form.no) {
-      bar.push({ text: '打印', run: () => printReceipt({ title, ...this.receipt() }, form, tableData) })
+    const receipt = this.receipt()
+    if (form.no && receipt) {
+      bar.push({ text: '打印', run: () => printReceipt({ title, ...receipt }, form, tableData) })
     }
     return [...bar, ...super.bar().slice(1)]
   }

@@ -17,6 +17,8 @@ const figures = ['count', 'price', 'amount', 'discount', 'referPrice', 'pointTyp
 /** The popup of a line that a wholesale customer buys, orders or brings back, at his own price. */
 export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends LinePopup<Page> {
   override readonly emptyIsNone = false
+  /** So many have a price and a quantity that are worked out. */
+  protected readonly decimals: number = 4
 
   get title() {
     return `设定${this.page.zeroTitle}数量`
@@ -56,7 +58,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     if (!isSet(typed) || typed === held[changed]) return
     if (changed === 'discount') {
       if (toNumber(line.referPrice) === 0) return
-      line.price = rounded($calculate.cheng(line.referPrice, $calculate.chu(typed, 100)), 4)
+      line.price = rounded($calculate.cheng(line.referPrice, $calculate.chu(typed, 100)), this.decimals)
     }
     if (changed === 'count') Object.assign(line, this.page.priceForCount(line))
     if (changed === 'amount') this.spread()
@@ -69,8 +71,8 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
   /** A typed amount gives the price; or, where only that is known, the quantity. */
   private spread() {
     const line = this.goodMsg
-    if (toNumber(line.count) !== 0) line.price = rounded($calculate.chu(line.amount, line.count), 4)
-    else if (toNumber(line.price) > 0) line.count = rounded($calculate.chu(line.amount, line.price), 4)
+    if (toNumber(line.count) !== 0) line.price = rounded($calculate.chu(line.amount, line.count), this.decimals)
+    else if (toNumber(line.price) > 0) line.count = rounded($calculate.chu(line.amount, line.price), this.decimals)
   }
 
   /** Cents are all that an amount has, and nothing costs nothing. */

@@ -80,7 +80,7 @@ export default class WholesaleOrder extends WholesaleEdit {
     })
   }
 
-  protected receipt() {
+  protected override receipt() {
     const { originNo, validTime } = this.form
     return { warehouse: '出货仓库', source: `批发销售单:${originNo ?? ''}`, more: `有效日期:${validTime ?? ''}` }
   }

@@ -57,7 +57,7 @@ export default class WholesaleSale extends WholesaleEdit {
     return { ...super.extras(), type: 'SALE', purchaseVoucherNos: undefined }
   }
 
-  protected receipt() {
+  protected override receipt() {
     const { purchaseOrderNo, purchaseVoucherNos = [] } = this.form
     return { warehouse: '出货仓库', source: `订货单:${purchaseOrderNo || purchaseVoucherNos.join(',')}` }
   }

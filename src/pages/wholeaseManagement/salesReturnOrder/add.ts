@@ -39,7 +39,7 @@ export default class WholesaleReturn extends WholesaleEdit {
     return { ...super.extras(), type: 'REFUND' }
   }
 
-  protected receipt() {
+  protected override receipt() {
     return { warehouse: '收货仓库', source: `批发销售单:${this.form.saleVoucherNo ?? ''}` }
   }
 

@@ -36,7 +36,7 @@ test('a mall order becomes a sale once, and its screen is gone', async () => {
   expect(screens.map(({ path }) => path)).toEqual([LIST])
 
   const again = await opened()
-  expect([again.state, again.bar()]).toEqual(['3', []])
+  expect([again.state, again.bar().map(({ text }) => text)]).toEqual(['3', ['返回']])
 })
 
 test('a sale whose answer was lost is looked up before another one is sent', async () => {

@@ -49,6 +49,7 @@ const isDelivered = ({ orderType }: VoucherHeader) => orderType === 'DIVERY'
 /** A mall order becomes a wholesale sale, once. Whose it is and what was ordered can't be changed any more. */
 export default class MallSale extends WholesaleEdit {
   override readonly zeroTitle = '批发'
+  override readonly prints = false
   protected override readonly sending = { NOAUDIT: '加载中...', AUDIT: '加载中...' }
 
   readonly headerRows: readonly HeaderRow[] = [

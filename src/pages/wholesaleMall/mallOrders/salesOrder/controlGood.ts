@@ -5,7 +5,7 @@ import { WholesaleLine } from '@/pages/wholeaseManagement/wholesale-line'
 
 /** The popup of a line that was ordered in the mall: whatever it works out has two decimals. */
 export class MallSaleLine extends WholesaleLine {
-  override readonly decimals = 2
+  protected override readonly decimals = 2
 
   override fields() {
     const show = (value: unknown) => priceFormat(value, null)
@@ -15,11 +15,6 @@ export class MallSaleLine extends WholesaleLine {
   protected override recompute(changed: LineField) {
     super.recompute(changed)
     const line = this.goodMsg
-    if (changed === 'discount') {
-      line.price = rounded(line.price, 2)
-      line.amount = rounded($calculate.cheng(line.count, line.price), 2)
-    }
-    if (changed === 'amount') line.count = rounded(line.count, 2)
     const units = $calculate.jia(line.count, line.giftCount)
     line.stockCount = rounded($calculate.cheng(units, toNumber(line.ratio) || 1), 2)
   }
