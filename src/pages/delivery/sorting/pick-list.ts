@@ -53,7 +53,11 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   private take(row: PickRow): void {
     this.row = row
     this.lines = (row.details ?? []).map(line => opened(line, row))
-    this.figureLines = Math.max(1, ...this.lines.map(line => linesOf(this.figures(line))))
+    // one line of each kind tells how many figures there are
+    const kinds = new Map(
+      this.lines.map(line => [[isWeighed(line), hasWeights(line), line.unit === line.purchaseUnit].join(), line]),
+    )
+    this.figureLines = Math.max(1, ...[...kinds.values()].map(line => linesOf(this.figures(line))))
   }
 
   private get byStore(): boolean {
