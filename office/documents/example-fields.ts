@@ -16,9 +16,9 @@ export const settled = (n: number) => ({
   paymentSettleState: pick(['NORMAL', 'PAY_PARTIAL', 'PAYOFF'], n),
 })
 
-/** An order is unused, used, or past its last day. */
+/** An order is unused, used, or past its last day; among the examples, none is used that isn't approved. */
 export const lasting = (n: number, now: Date) => ({
-  useState: n % 3 === 1 ? 1 : 0,
+  useState: n % 12 === 1 ? 1 : 0,
   validityTime: dayText(addDays(now, n % 3 === 2 ? -1 : 7)),
 })
 

@@ -1,3 +1,4 @@
+import { $calculate } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherSettings } from '@/common/voucher'
 
@@ -13,22 +14,22 @@ export const priceBasisText = (basis: unknown): string => priceTypes.find(type =
 /** The supplier's basis, where he has one, before the document's. */
 export const priceBasis = (settings: VoucherSettings): string => settings.supPriceSetting || settings.priceSetting || ''
 
+/** What of it lies in stock has cost: what two fields say of one, or what each of its small units has cost. */
+type StockCost = 'cost' | 'stockCost' | 'eachSmallUnit'
+const costOf = (goods: GoodsLine, known: StockCost): Numeric =>
+  known === 'eachSmallUnit' ? $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1) : goods[known]
+
 /**
  * The price that a goods starts from. An activity price of 0 or more comes first (-1 means that no activity runs);
  * what a basis lacks is taken from the agreed purchase price.
  */
-export function priceByBasis(
-  goods: GoodsLine,
-  basis: string,
-  stockCost: 'cost' | 'stockCost' = 'cost',
-  activity = true,
-): Numeric {
+export function priceByBasis(goods: GoodsLine, basis: string, stockCost: StockCost = 'cost', activity = true): Numeric {
   if (activity && !(toNumber(goods.activityPrice) < 0)) return goods.activityPrice || goods.purchasePrice || 0
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':
       return goods.newPurchasePrice || goods.purchasePrice || 0
     case 'STOCK_COST':
-      return goods[stockCost] || goods.purchasePrice || 0
+      return costOf(goods, stockCost) || goods.purchasePrice || 0
     case 'GOODS_FUTURE_PRICE':
       return goods.purchasePrice || 0
     default:

@@ -1,4 +1,3 @@
-import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import {
@@ -31,12 +30,6 @@ declare module '@/common/voucher' {
 /** Whoever the centre orders for: a store, or another organisation that it serves. */
 const served: Party = { ...storeOf('订货机构'), offered: ({ centreId }) => ({ superiorOrg: 2, centreId }) }
 
-/** What a goods costs by a basis. What lies in stock has cost that much for each small unit. */
-const priceOf = (goods: GoodsLine, basis: string, activity?: boolean) => {
-  const stockCost = $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1)
-  return priceByBasis({ ...goods, stockCost }, basis, 'stockCost', activity)
-}
-
 /** What the centre will ask for a line, where it has a price for the goods. */
 const delivered = ({ count, deliveryPrice }: GoodsLine): Partial<GoodsLine> =>
   isMissing(deliveryPrice) ? {} : { deliveryAmount: amountOf(count, deliveryPrice) }
@@ -46,7 +39,7 @@ const priceNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST
 
 /** A line at the price of another basis; one for which nobody knows a price keeps its own. */
 function repriced(line: GoodsLine, basis: string): GoodsLine {
-  const price = toNumber(priceOf(line, basis, false) || line.price).toFixed(2)
+  const price = toNumber(priceByBasis(line, basis, 'eachSmallUnit', false) || line.price).toFixed(2)
   const worth = toNumber(line.count) ? { amount: amountOf(line.count, price), ...delivered(line) } : {}
   return { ...line, price, priceType: priceNumbers[basis], ...worth }
 }
@@ -124,7 +117,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   }
 
   priced(goods: GoodsLine) {
-    const price = priceOf(goods, priceBasis(this.settingForm))
+    const price = priceByBasis(goods, priceBasis(this.settingForm), 'eachSmallUnit')
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }
 
