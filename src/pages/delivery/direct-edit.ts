@@ -108,6 +108,10 @@ export abstract class DirectEdit extends DocumentEditMixin {
     return this.between
   }
 
+  override pickerOptions() {
+    return { goodsType: 'distribut' }
+  }
+
   /** A goods that was looked up has the store's stock where a line has the centre's. */
   protected override controlGoodBefore({ item }: LineOperation) {
     return { ...item, merchantStockCount: item.stockCount, stockCount: item.centreStockCount }

@@ -105,6 +105,9 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   protected override lookupScope() {
     return { ...super.lookupScope(), 'page.size': 8 }
   }
+  override pickerOptions() {
+    return { stockValue: 'stockCount' }
+  }
   /** What the supplier doesn't have yet may be ordered from him. */
   protected override async checkGoods() {
     return true
