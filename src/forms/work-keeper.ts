@@ -3,7 +3,7 @@ import { DateHelper } from '@/common/date-helper'
 import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { currentOwner, dropDraft, listDraft } from './drafts'
 import type { Edit } from './edit'
@@ -104,7 +104,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   }
 
   private warn(): void {
-    if (!this.warned) toast('本机存储不可用，未保存的内容无法保留', 3000)
+    if (!this.warned) toastFailure('本机存储不可用，未保存的内容无法保留', 3000)
     this.warned = true
   }
 
@@ -154,7 +154,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     const order = work?.order ?? []
     const found = order.map(serial => parseJson<object>(stored.get(`${id}/${serial}`)))
     const lines = found.filter(line => line !== undefined)
-    if (!work) toast('未保存的内容已不在本机')
+    if (!work) toastFailure('未保存的内容已不在本机')
     else if (this.page.readonly) {
       const { fate } = this
       this.showKept(work, lines)

@@ -33,7 +33,8 @@ export const field = (label: string, key: string): CardRow => ({ label, text: ro
 
 export const supplier = field('供应商', 'supplierName')
 
-const within = (name: unknown, part: unknown) => (part ? `${name ?? ''}（${part}）` : name)
+/** A name, and in brackets what lies within it, if anything is known of that. */
+export const within = (name: unknown, part: unknown) => (part ? `${name ?? ''}（${part}）` : name)
 
 /** The document's organisation with its warehouse. */
 export const place = (label: string): CardRow => ({

@@ -18,7 +18,7 @@ import { ASK_TO_LEAVE } from '@/forms/edit'
 import { rowFor } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { back, functionOf } from '@/platform/navigation'
-import { toast, toastSuccess } from '@/platform/overlay'
+import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import type { HeaderRow } from './header-rows'
 
 /**
@@ -131,7 +131,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Says what is wrong with a line, and shows it. */
   private refuseAt(index: number): void {
-    toast(this.refuseSave(this.tableData[index]!), 3000)
+    toastFailure(this.refuseSave(this.tableData[index]!), 3000)
     Object.assign(this, { hasEntry: false, pointedLine: index })
   }
 

@@ -269,7 +269,7 @@ export abstract class VoucherProtocol extends Edit {
     } else {
       // the server may hold what is on the screen by now
       this.base = ''
-      if (!this.selectId) toast(this.unanswered, 3000)
+      if (!this.selectId) toastFailure(this.unanswered, 3000)
       else if (reply) toastFailure(done ? '保存没有收到结果' : reply.message || '保存失败', 3000)
     }
     return false

@@ -1,7 +1,7 @@
 import { amountFormat, countFormat } from '@/common/number-format'
 import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
 import { audited, noAudit, voided } from '@/documents/list/document-list'
-import { type CardRow, field, place, type Tone } from '@/lists/card-rows'
+import { type CardRow, field, place, type Tone, within } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { documentNo, organisationField, warehouseField } from '@/select-model/search-fields'
 
@@ -43,7 +43,7 @@ export const into = place('调入机构')
 export const outOf: CardRow = {
   ...into,
   label: '调出机构',
-  text: row => `${row.outMerchantName ?? ''}（${row.outWarehouseName ?? ''}）`,
+  text: row => within(row.outMerchantName, row.outWarehouseName),
 }
 
 const ifThere = (row: CardRow, key: string): CardRow => ({ ...row, shown: document => Boolean(document[key]) })

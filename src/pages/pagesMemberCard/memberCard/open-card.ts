@@ -208,7 +208,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     if (!reply || phone !== this.form.phone) return
     const { member, memberCard = [] } = reply.content ?? {}
     if (String(userInfo().xjlEnable) === 'true' && memberCard.length > 0) {
-      toast('此会员已存在会员卡')
+      toastFailure('此会员已存在会员卡')
       return this.setPhone('')
     }
     if (!member) return
@@ -250,7 +250,7 @@ export class OpenCard extends RecordEdit<NewCard> {
   async checkTyped(): Promise<void> {
     const { sn } = this.form
     if (!sn || !(await this.isTaken(sn)) || sn !== this.form.sn) return
-    toast('此卡号已被使用，请输入其他卡号')
+    toastFailure('此卡号已被使用，请输入其他卡号')
     this.set({ sn: '' })
   }
 
@@ -259,7 +259,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     const { phone } = this.form
     if (this.memberGenNo === 'PHONE') {
       if (phone.length !== PHONE_LENGTH) toast('请输入正确手机号')
-      else if (await this.isTaken(phone)) toast('此手机号已注册会员卡，请勿重复注册')
+      else if (await this.isTaken(phone)) toastFailure('此手机号已注册会员卡，请勿重复注册')
       else return { sn: phone }
       return { sn: '' }
     }

@@ -11,7 +11,7 @@ import { Batches } from '@/documents/goods/batches'
 import { price, quantity } from '@/documents/goods/line-popup'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { toast } from '@/platform/overlay'
+import { toastFailure } from '@/platform/overlay'
 import { ifKnown, isMissing, smallUnits } from '@/rules/amounts'
 import { nextChecks, saveChecks, settledRows, TransferEdit, TransferLine } from '../transfer-edit'
 import { applicationRow, readApplication, taken } from './applications'
@@ -77,7 +77,7 @@ export default class TransferDelivery extends TransferEdit {
     if (!application || this.left) return loaded
     const { deliverVoucherId } = application.header
     if (!deliverVoucherId) return this.apply(taken(application))
-    toast('该申请单已有配送单')
+    toastFailure('该申请单已有配送单')
     this.selectId = String(deliverVoucherId)
     return super.init('opened')
   }
