@@ -59,9 +59,9 @@ describe('opening a card', () => {
     await expect.poll(() => overlay.masks.length).toBe(0)
   }
   const pick = (page: OpenCard, label: string) => page.selectDkRow(row(page, label) as FormRow<OpenCard>)
-  async function pickType(page: OpenCard, name: string) {
+  async function pickType(page: OpenCard, type: object) {
     const picking = pick(page, '卡类型')
-    await answer(SelectCustomer, { name })
+    await answer(SelectCustomer, type)
     await picking
   }
   const opened = async () => (await office.requests('openCard')).map(({ body }) => body)
@@ -69,7 +69,7 @@ describe('opening a card', () => {
   test('a number is drawn until one is free, and what the rule asks only at the save counts', async () => {
     const page = await begin()
     await type(page, '手机号', FREE)
-    await pickType(page, '金卡')
+    await pickType(page, { id: '701', name: '金卡' })
     expect([overlay.toast, await office.requests('getRechargeRule')]).toEqual(['请选择会员卡', []])
     await office.order('on', { path: 'fetchCardBySn', reply: { content: { id: '1' } }, merge: true, times: 2 })
     await pick(page, '卡号')
@@ -148,6 +148,16 @@ describe('opening a card', () => {
     expect(await say(false)).toContain('上次保存没有收到结果')
     await again
     expect(await opened()).toMatchObject([{ cardId: '8501', deposit: 20, sn: card.sn }])
+
+    // a form that is filled in anew for the same phone would open a second one
+    const other = await begin({ isFrontCreateCard: 'true' })
+    await type(other, '手机号', FREE)
+    await pick(other, '卡号')
+    await pickType(other, { id: '702', name: '银卡' })
+    const second = other.saveGoods()
+    expect(await say(true)).toContain('上次保存没有收到结果')
+    await second
+    expect(await opened()).toHaveLength(2)
   })
 
   test.each([

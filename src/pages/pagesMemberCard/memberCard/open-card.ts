@@ -8,7 +8,7 @@ import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
-import { SelectCustomer } from '@/select-model'
+import { type NamedRow, SelectCustomer } from '@/select-model'
 import {
   CARD_DONE,
   fetchCardTypes,
@@ -21,6 +21,7 @@ import {
   pickPayType,
   pickStore,
 } from '../member-card'
+import { isUnanswered, markUnanswered } from '../unanswered'
 import { boundNote, boundRefusal, type RechargeRule, validity } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
@@ -224,8 +225,8 @@ export class OpenCard extends RecordEdit<NewCard> {
     if (!types) return
     const { cardTypeName: chosen } = this.form
     const type = await open(SelectCustomer, { title: '卡类型', valueList: types, labelProp: 'name', chosen })
-    const { id: cardTypeId, name: cardTypeName } = types.find(({ name }) => name === type?.name) ?? {}
-    if (!cardTypeId) return
+    if (!type) return
+    const { id: cardTypeId, name: cardTypeName } = type as NamedRow
     this.set({ cardTypeId, cardTypeName })
     await this.queryRule(true)
   }
@@ -350,8 +351,21 @@ export class OpenCard extends RecordEdit<NewCard> {
     }
   }
 
+  /** The last card for this phone may have been opened, although another form was filled in for it. */
+  protected override async mayGoAgain(): Promise<boolean> {
+    this.unconfirmed ||= isUnanswered(`+${this.form.phone}`)
+    return super.mayGoAgain()
+  }
+
+  protected override async confirmSave(): Promise<void> {
+    const key = `+${this.form.phone}`
+    await super.confirmSave()
+    markUnanswered(key, this.unconfirmed)
+  }
+
   protected override async send(body: Parameters): Promise<ResponseEnvelope> {
     underWay = true
+    markUnanswered(`+${body.phone}`, true)
     try {
       return await $http.postJSON(`${this.path}/openCard`, body)
     } finally {

@@ -5,8 +5,8 @@ import type { FormRow } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { storage } from '@/platform/storage'
 import { CARD_DONE, fetchPayTypes, lookUp, type MemberCard, type PayType } from '../member-card'
+import { isUnanswered, markUnanswered } from '../unanswered'
 
 /** What is entered in the dialogs. A figure stays the text that was typed: "0" is one, an empty text none. */
 export interface Fields {
@@ -74,21 +74,6 @@ export interface Operation {
 const UNKNOWN = '保存没有收到结果，可能已经完成'
 
 /**
- * Operations whose outcome is not known, by their cards, each with its time. They are marked before they are sent, and on
- * the device: whoever comes back after the app was closed is asked too. A day later they say nothing any more.
- */
-const KEY = 'unansweredCards'
-const DAY = 24 * 3_600_000
-function unanswered(): Record<string, number> {
-  const marks = Object.entries(storage.getJson<Record<string, number>>(KEY) ?? {})
-  return Object.fromEntries(marks.filter(([, at]) => Date.now() - at < DAY))
-}
-function mark(key: string, open: boolean): void {
-  const { [key]: _, ...others } = unanswered()
-  storage.setJson(KEY, open ? { ...others, [key]: Date.now() } : others)
-}
-
-/**
  * An operation in its dialog. It belongs to the card that it was opened for. What it books is booked once: only an answer
  * of the server's own ends it, and without one the card is loaded anew, and the user asked, before anything is sent again.
  */
@@ -108,7 +93,7 @@ export class CardOperation extends Edit {
     super({ query: {}, onLeave })
     this.loading = 'done'
     this.form = { ...operation.fields?.(card), ...kept }
-    this.unconfirmed = this.key in unanswered()
+    this.unconfirmed = isUnanswered(this.key)
   }
 
   private get key(): string {
@@ -172,12 +157,12 @@ export class CardOperation extends Edit {
     const { path, json, body, done: said } = this.operation
     const sent = body(this.form, this.card)
     const reply = await this.sent('处理中,请稍候...', () => {
-      mark(this.key, true)
+      markUnanswered(this.key, true)
       return json ? $http.postJSON(path, sent) : $http.post(path, sent)
     })
     const done = isDone(reply, CARD_DONE)
     if (done) this.unconfirmed = false
-    mark(this.key, this.unconfirmed)
+    markUnanswered(this.key, this.unconfirmed)
     if (this.left) return false
     if (done) toastSuccess(said?.(this.form) ?? (reply?.message || '操作成功'))
     else if (isRefused(reply, CARD_DONE)) toastFailure(reply?.message || '操作失败')
