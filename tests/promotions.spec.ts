@@ -30,10 +30,12 @@ test('a discount on categories: left unsaved, gone on with, saved, started, revi
   await expect.poll(() => page.evaluate(() => localStorage.getItem('drafts') ?? '')).toContain('PZJZK')
   await page.goto('about:blank')
   await signIn(page, 'lin', LIST)
+  await expect(text('直接折扣 零食八折 未保存')).toBeVisible()
   await button('继续').click()
   await expect(button('选择类别')).toBeVisible()
   await button('保存单据').click()
   await expect(text('活动保存成功')).toBeVisible()
+  await expect(button('继续')).toBeHidden()
 
   const card = page.getByRole('article').filter({ hasText: '零食八折' })
   const turn = async (name: string, done: string) => {

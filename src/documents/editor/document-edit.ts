@@ -168,6 +168,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.state === '3' ? undefined : ASK_TO_LEAVE
   }
 
+  /** By what the user knows it again among his unsaved work. */
+  get known(): string | null | undefined {
+    return this.form.no
+  }
   /** Goes on with what was entered in an earlier visit. */
   takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     this.form = { ...this.form, ...form }

@@ -29,7 +29,7 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
     return this.page.tableData
   }
   protected get name() {
-    return this.page.form.no
+    return this.page.known
   }
 
   protected work(): Head {

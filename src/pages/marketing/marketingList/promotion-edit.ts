@@ -4,6 +4,7 @@ import {
   type Action,
   type GoodsLine,
   keyOf,
+  type TaskProgress,
   type VoucherHeader,
   type VoucherLoadReply,
   type VoucherSaveBody,
@@ -107,6 +108,9 @@ export abstract class PromotionEditMixin extends TermsEdit {
     this.tableData = details
   }
 
+  override get known(): string {
+    return `${this.title} ${this.form.name || this.number}`
+  }
   /** How it stands is what the server has said last. */
   override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { state, stateText, issueTime } = this.form
@@ -165,6 +169,11 @@ export abstract class PromotionEditMixin extends TermsEdit {
     toastSuccess(message || '保存成功')
     back()
     return true
+  }
+
+  /** What a task of the server has made of it comes with the whole record. */
+  protected override auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean): Promise<boolean> {
+    return super.auditClose(progress && { ...progress, order: undefined }, action, own)
   }
 
   protected override deleteQuestion(): string | undefined {

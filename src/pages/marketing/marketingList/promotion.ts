@@ -167,13 +167,17 @@ export function unpacked(record: VoucherHeader): VoucherHeader {
   }
 }
 
+/** An emptied figure of the rules is none. */
+const figures = ['discount', 'vipDiscount', 'maxGiftAmount']
+const withFigures = (name: string, value: unknown) => (value === '' && figures.includes(name) ? 0 : value)
+
 /** An edited record as it is sent. */
 export function packedUp(form: VoucherHeader): Parameters {
   const { rules, days = [], weeks = [], times, vipTypeList = [], merchants = [], hasAllMerchant } = form
   const organisations = hasAllMerchant ? [] : merchants
   return {
     ...form,
-    rules: JSON.stringify(rules),
+    rules: JSON.stringify(rules, withFigures),
     days: JSON.stringify(days),
     weeks: weeks.length > 0 ? JSON.stringify(weeks) : '',
     times: JSON.stringify(times),

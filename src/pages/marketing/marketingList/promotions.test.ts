@@ -224,6 +224,16 @@ test('rules that can’t be read are not written over; a lost answer is asked ab
   expect(await sent()).toHaveLength(1)
 })
 
+test('what a task of the server has made of it comes with the whole record', async () => {
+  await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { taskId: 't1' } } })
+  const order = { id: biscuits, weeks: '[1]', rules: '{}' }
+  await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: 2, order } } })
+  const page = await opened('PZJZK', { id: biscuits })
+  expect(page.readonly).toBe(true)
+  await expect.poll(() => page.readonly).toBe(false)
+  expect([page.form.weeks, page.range, page.tableData.length, page.state]).toEqual([[], 'GOODS', 3, '2'])
+})
+
 test('a schedule says where and when; its promotions are not for ever', async () => {
   const page = await opened()
   await row(page, '长期有效').write!(page, true)
@@ -257,6 +267,7 @@ test('up to five tiers, each of which says what is spent and what that earns', a
   page.goAdd()
   expect([overlay.toast, page.pointed]).toEqual(['减免金额必须大于0', 'rules.discountList.1.discountValue'])
   await write('discountList.1.discountValue', '9')
+  await write('discountList.1.maxGiftAmount', '')
   await write('hasIncrement', true)
   const labels = page.headerRows.map(({ label }) => label).filter(label => label.startsWith('消费'))
   expect([labels, row(page, '优惠方式').shown?.(page)]).toEqual([['消费每满', '消费每满'], false])
