@@ -44,7 +44,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
 
   constructor(
     private readonly task: SortingTask,
-    private row: PickRow,
+    public row: PickRow,
   ) {
     super()
     this.take(row)
@@ -235,8 +235,10 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     if (isDone(reply)) {
       this.lines = this.lines.map((other, at) => (at === index ? stored : other))
       this.figureLines = Math.max(this.figureLines, linesOf(this.figures(stored)))
-    } else if (isRefused(reply)) toastFailure(reply?.message || '拣货失败', 3000)
-    else this.task.uncertain = true
-    return isDone(reply)
+      return true
+    }
+    if (!isRefused(reply)) this.task.uncertain = true
+    if (reply) toastFailure(reply.message || '拣货失败', 3000)
+    return false
   }
 }

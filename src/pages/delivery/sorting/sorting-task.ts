@@ -26,6 +26,8 @@ interface TaskReply {
   settings?: VoucherSettings
   voucher?: Record<string, unknown> & { goodsDetails?: PickRow[]; branchDetails?: PickRow[] }
 }
+const rowsIn = ({ voucher }: TaskReply, method: SummaryMethod) =>
+  method === 'BRANCH' ? voucher?.branchDetails : voucher?.goodsDetails
 
 /** The goods that a sorter takes out of the centre's warehouse for its stores: goods by goods, or store by store. */
 export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
@@ -89,7 +91,8 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     const reply = await reading('加载中', () => this.fetchTask(method))
     if (this.left) return undefined
     const content = contentOf(reply)
-    if (content?.voucher) return content
+    // a task without its rows isn't one without goods
+    if (content && Array.isArray(rowsIn(content, method))) return content
     if (reply) toastFailure((!isDone(reply) && reply.message) || '加载失败')
     return undefined
   }
@@ -103,13 +106,8 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     this.settingForm = settings
     this.form = flattenEnums(header)
     Object.assign(this.form, this.batches.chosen())
-    this.takeRows({ voucher })
+    this.tableData = rowsIn({ voucher }, this.method) ?? []
     void this.handling.begin()
-  }
-
-  private takeRows({ voucher }: TaskReply, method = this.method): void {
-    this.method = method
-    this.tableData = (method === 'BRANCH' ? voucher?.branchDetails : voucher?.goodsDetails) ?? []
   }
 
   /** An answer was lost: what is on the screen may not be what the server holds. */
@@ -122,7 +120,8 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     if (!reply) return false
     const { handleState, handleStateText } = flattenEnums(reply.voucher ?? {})
     if (handleState) Object.assign(this.form, { handleState, handleStateText })
-    this.takeRows(reply, method)
+    this.method = method
+    this.tableData = rowsIn(reply, method) ?? []
     return true
   }
 
@@ -195,7 +194,8 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     async code => {
       const row = this.named(code)
       if (row && !this.left && !this.opened) await this.operate(row)
-      return row !== undefined && this.opened !== undefined
+      // one goods is opened at a time
+      return row !== undefined && this.opened?.row.no === row.no
     },
     codes => toastFailure(`未录入${codes}`, 3000),
   )

@@ -140,11 +140,13 @@ test('a pick whose answer was lost is looked up before anything is sent again', 
   expect(await enter(popup)).toBe(false)
   expect([await enter(popup), (await sent()).length, list.lines[0]?.count]).toEqual([true, 1, 6])
 
-  // this one never arrived
+  // these never arrived: the link was down, and then a gateway answered in the server's place
   const next = await openLine(list, 1)
   await typeInto(next, 'unitCount', '5')
-  await desk.order('on', { path: 'pickingGoods', refuse: true })
-  expect(await enter(next)).toBe(false)
+  for (const answer of [{ refuse: true }, { httpStatus: 502, body: '<html>' }]) {
+    await desk.order('on', { path: 'pickingGoods', ...answer })
+    expect([await enter(next), overlay.toast]).toEqual([false, '请求失败'])
+  }
   expect([await enter(next), list.lines.map(line => line.totalCount)]).toEqual([true, [6, 5]])
 })
 
@@ -218,6 +220,11 @@ test('the search follows its text, and a code that names a goods opens it', asyn
   page.search = 'SDB'
   expect(page.rows).toEqual([goods])
   page.search = ''
+  // a reply without the rows takes none away
+  await desk.order('on', { path: 'pickVouchers', reply: { content: { voucher: { goodsDetails: null } } }, merge: true })
+  await page.operate(goods!)
+  await page.goBack()
+  expect([overlay.toast, page.rows.length]).toEqual(['加载失败', 2])
   expect([page.rows.length, page.find('nothing'), page.find('100128')]).toEqual([2, false, true])
   await vi.waitUntil(() => page.opened)
   expect(page.opened!.head.over).toContain('100128')
