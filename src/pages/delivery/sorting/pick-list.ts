@@ -170,8 +170,10 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   )
 
   find(code: string): boolean {
-    if (!this.byStore || !this.task.handling.open) return false
-    void this.scanned.add(code)
+    // among stores, another goods is not to be found
+    if (this.task.named(code)) toastFailure(`未录入${code}`)
+    else if (!this.byStore || !this.task.handling.open) return false
+    else void this.scanned.add(code)
     return true
   }
 

@@ -187,7 +187,8 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     )
   }
 
-  private named(code: string): PickRow | undefined {
+  /** The goods that a code names exactly. */
+  named(code: string): PickRow | undefined {
     return this.method === 'GOODS' ? this.tableData.find(goods => isNamed(goods, code)) : undefined
   }
   private readonly scanned = new CodeQueue(

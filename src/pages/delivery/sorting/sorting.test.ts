@@ -228,6 +228,8 @@ test('the search follows its text, and a code that names a goods opens it', asyn
   expect([page.rows.length, page.find('nothing'), page.find('100128')]).toEqual([2, false, true])
   await vi.waitUntil(() => page.opened)
   expect(page.opened!.head.over).toContain('100128')
+  // among its stores the next goods is not taken for one of them
+  expect([page.opened!.find('100001'), overlay.toast, page.opened!.find('0003')]).toEqual([true, '未录入100001', false])
 })
 
 test('a task is finished although something is missing, and taken up again', async () => {
