@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { openScreen, say, useDesk } from '@/testing/desk'
@@ -56,6 +56,19 @@ test('only the coupon of the code in the field can be written off', async () => 
   await page.lookUp('1')
   expect([page.coupon, overlay.toast]).toEqual([undefined, '暂无信息'])
   expect(await desk.requests('getDynamicCode')).toEqual([])
+})
+
+test('a code that comes while a coupon is written off waits for its turn', async () => {
+  const page = opened()
+  await page.lookUp('660001')
+  const { id } = page.coupon!
+  await desk.order('on', { path: 'getDynamicCode', delay: 50 })
+  const done = page.writeOff()
+  await vi.waitFor(() => expect(overlay.masks).toHaveLength(1))
+  await page.lookUp('660002')
+  await Promise.all([done, say(true)])
+  expect((await sent()).map(body => body.id)).toEqual([id])
+  expect([page.coupon?.no, page.mayWriteOff]).toEqual(['660002', true])
 })
 
 test('without an answer the coupon is looked up before anything is sent again', async () => {

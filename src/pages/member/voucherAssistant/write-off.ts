@@ -71,10 +71,15 @@ export class WriteOff extends Behaviour {
     if (this.code.trim() !== this.found) await this.lookUp()
   }
 
-  /** Shows the coupon of a code. Another one's must not stand there meanwhile: it could be written off. */
+  /** Shows the coupon of a code, once the one before is done with. */
   async lookUp(code = this.code): Promise<void> {
-    const lookUp = ++this.lookUps
     this.code = code.trim()
+    if (!this.busy) await this.find()
+  }
+
+  /** Another coupon than that of the code must not stand there meanwhile: it could be written off. */
+  private async find(): Promise<void> {
+    const lookUp = ++this.lookUps
     if (this.code !== this.found) this.coupon = undefined
     this.found = this.code
     if (!this.code) return
@@ -90,7 +95,7 @@ export class WriteOff extends Behaviour {
 
   async writeOff(): Promise<void> {
     await this.leave()
-    const { coupon, busy, form } = this
+    const { coupon, busy, form, code } = this
     if (!coupon || busy || !hasPermission('voucherAssistant:check')) return
     const refusal = form.values.orgId ? refusals[String(coupon.state)] : '请选择核券机构!'
     if (refusal) return toast(refusal)
@@ -100,6 +105,8 @@ export class WriteOff extends Behaviour {
     } finally {
       this.busy = false
     }
+    // another one was scanned meanwhile
+    if (this.code !== code) await this.leave()
   }
 
   /** Each write-off needs a code of its own, which the user sees before he confirms. */
@@ -119,6 +126,6 @@ export class WriteOff extends Behaviour {
     if (isDone(reply)) toastSuccess(reply?.message)
     else if (reply) toastFailure(reply.message || '操作失败')
     // without a word of the server's the coupon itself tells whether it was written off
-    if (!isRefused(reply)) await this.lookUp()
+    if (!isRefused(reply)) await this.find()
   }
 }
