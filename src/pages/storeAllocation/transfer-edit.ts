@@ -17,10 +17,9 @@ declare module '@/common/voucher' {
     confirmName?: string
     confirmTime?: string
     linker?: string
-    /** Whether an application has been answered, and by which delivery. */
-    deliveryState?: string
-    deliveryStateText?: string
+    /** The delivery that an application has led to. */
     deliverVoucherId?: string
+    deliverVoucherNo?: string
     /** The application that a delivery answers. */
     applyVoucherId?: string
     applyVoucherNo?: string

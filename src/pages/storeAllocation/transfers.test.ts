@@ -33,7 +33,7 @@ const biscuits: GoodsLine = { goodsItemId: '1055', count: 2, price: 5 }
 
 const put = (voucherType: string, voucher: object = {}, details = [wafers, biscuits]) =>
   desk.order('document', { voucherType, voucher: { ...stores, state: 'AUDIT', ...voucher }, details })
-const putWish = () => put(apply!, { hasNoDelivery: true, deliveryState: 'NO' })
+const putWish = (voucher = {}) => put(apply!, { hasNoDelivery: true, deliveryState: 'NO', ...voucher })
 
 async function opened<Page extends { init(): Promise<boolean> }>(folder: string, query = {}): Promise<Page> {
   const page = await openEditor<Page>(`storeAllocation/${folder}`, query)
@@ -110,19 +110,21 @@ test('an application that is handed over becomes a delivery and stays its own; o
   expect(page.keptAt).toBe(
     `/pages/storeAllocation/transfersDeliveryManage/add?applyVoucherId=${id}&applyVoucherNo=${no}`,
   )
+})
 
-  // a colleague's delivery of the same goods is opened in place of a second one
-  const { id: first } = await desk.order('document', {
-    voucherType: delivery,
-    voucher: { ...stores, applyVoucherId: id },
-  })
-  await desk.order('on', {
-    path: `${id}/update`,
-    merge: true,
-    reply: { content: { voucher: { deliverVoucherId: first } } },
-  })
-  const late = await opened<TransferDelivery>('transfersDeliveryManage', query)
+test('where a colleague is quicker, no second delivery is saved, and none is begun', async () => {
+  const { id, no } = await putWish({ outWarehouseId: '1122' })
+  const begin = () => opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
+  const [page, colleague] = [await begin(), await begin()]
+  await colleague.saveOrder('NOAUDIT')
+  const { id: first, no: firstNo } = colleague.form
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.selectId, page.unsaved]).toEqual([`申请单【${no}】已有配送单【${firstNo}】`, '', true])
+  const late = await begin()
   expect([late.selectId, late.state]).toEqual([first, '1'])
+  const other = await opened<TransferDelivery>('transfersDeliveryManage')
+  await Promise.all([other.selectDkRow(row(other, '申请单')), answer(SelectDocuments, [{ id, no }])])
+  expect([other.form.applyVoucherId, other.tableData]).toEqual([undefined, []])
 })
 
 test('goods leave the sending store: its batches, its locations, its stock', async () => {
@@ -167,13 +169,6 @@ test('goods leave the sending store: its batches, its locations, its stock', asy
   expect(voucher).toMatchObject({ applyVoucherId: wish.id, outBatchOut: 'BO', batchOutWay: 'BO', state: 'NOAUDIT' })
   expect(details[0]).toMatchObject({ count: '2', applyCount: 3, outBatchNo: 'PC1', outLocationId: '9', amount: 8 })
   expect([page.state, page.form.outBatchOut]).toEqual(['2', 'BO'])
-})
-
-test('a delivery that has been delivered by a colleague changes nothing', async () => {
-  const { id, no } = await put(apply!, { hasNoDelivery: false, deliveryState: 'DELIVERY' })
-  const page = await opened<TransferDelivery>('transfersDeliveryManage')
-  await Promise.all([page.selectDkRow(row(page, '申请单')), answer(SelectDocuments, [{ id, no }])])
-  expect([overlay.toast, page.form.applyVoucherId, page.tableData]).toEqual([`申请单【${no}】已配送`, undefined, []])
 })
 
 const shipped = { confirmState: 'NO', applyVoucherNo: 'DS1' }

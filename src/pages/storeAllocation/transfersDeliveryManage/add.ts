@@ -11,10 +11,9 @@ import { Batches } from '@/documents/goods/batches'
 import { price, quantity } from '@/documents/goods/line-popup'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { toastFailure } from '@/platform/overlay'
 import { ifKnown, isMissing, smallUnits } from '@/rules/amounts'
 import { nextChecks, saveChecks, settledRows, TransferEdit, TransferLine } from '../transfer-edit'
-import { applicationRow, readApplication, taken } from './applications'
+import { applicationRow, isAnswered, readApplication, taken } from './applications'
 
 /** Whether the sending store has less than that, as far as it is known. */
 const exceedsStock = ({ ratio, outStockCount }: GoodsLine, count: unknown): boolean =>
@@ -75,11 +74,18 @@ export default class TransferDelivery extends TransferEdit {
     if (!loaded || !id || selectId || form.applyVoucherId || screen.query.draft) return loaded
     const application = await reading('加载中', () => readApplication({ id, no: screen.query.applyVoucherNo ?? '' }))
     if (!application || this.left) return loaded
-    const { deliverVoucherId } = application.header
-    if (!deliverVoucherId) return this.apply(taken(application))
-    toastFailure('该申请单已有配送单')
-    this.selectId = String(deliverVoucherId)
+    if (!isAnswered(application)) return this.apply(taken(application))
+    this.selectId = String(application.header.deliverVoucherId)
     return super.init('opened')
+  }
+
+  /** An application has one delivery: a colleague may have been quicker, or this one's first save has arrived after all. */
+  protected override async confirmSave(..._sent: Parameters<TransferEdit['confirmSave']>): Promise<boolean> {
+    const { selectId, form } = this
+    if (selectId || !form.applyVoucherId) return true
+    const source = { id: form.applyVoucherId, no: form.applyVoucherNo ?? '' }
+    const application = await reading('加载中', () => readApplication(source))
+    return application !== undefined && !this.left && !isAnswered(application)
   }
 
   // ---- goods ----

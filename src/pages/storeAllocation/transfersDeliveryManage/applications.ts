@@ -27,6 +27,14 @@ export async function readApplication({ id, no }: SourceRef): Promise<Applicatio
   return undefined
 }
 
+/** Whether there is a delivery for it already, besides the user's own; he is told which. */
+export function isAnswered({ no, header }: Application, own = ''): boolean {
+  const { deliverVoucherId, deliverVoucherNo } = header
+  const answered = Boolean(deliverVoucherId) && String(deliverVoucherId) !== own
+  if (answered) toastFailure(`申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】`, 3000)
+  return answered
+}
+
 /** What a delivery takes over: the two stores and their scheme, how the sender's warehouse works, and the goods. */
 const settled: readonly (keyof VoucherHeader)[] = [
   ...(['merchantId', 'merchantName', 'warehouseId', 'warehouseName'] as const),
@@ -79,13 +87,9 @@ export const applicationRow = (enabled: HeaderRow['enabled']): HeaderRow => ({
           (row && isSame(row)) || Boolean(await ask('切换调拨申请单会切换当前单据信息，是否确定切换？')),
       })
     },
-    async take([row]) {
+    async take([row], { selectId }) {
       const application = await readApplication(row)
-      const { deliveryState, deliveryStateText } = application?.header ?? {}
-      // a colleague was quicker
-      if (deliveryState === 'DELIVERY') toastFailure(`申请单【${row.no}】${deliveryStateText}`, 3000)
-      else if (application) return { ask: false, ...taken(application) }
-      return undefined
+      return application && !isAnswered(application, selectId) ? { ask: false, ...taken(application) } : undefined
     },
   }),
   hint: '点击选择调拨申请单',
