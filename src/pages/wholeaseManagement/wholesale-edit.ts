@@ -8,7 +8,7 @@ import {
   type TaskProgress,
   type VoucherHeader,
 } from '@/common/voucher'
-import { type BarButton, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { type HeaderRow, shownOnly } from '@/documents/editor/header-rows'
 import { read } from '@/documents/editor/source-documents'
 import { open } from '@/platform/dialogs'
@@ -55,6 +55,13 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   override readonly buttons = ['保存', '审核'] as const
   override readonly showsDate = true
   override readonly numbers = ['count', 'giftCount', 'price', 'amount', 'discount', 'pointVal'] as const
+
+  readonly saveChecks: readonly Check[] = [['warehouseId', '请选择仓库']]
+  readonly nextChecks: readonly Check[] = [
+    ['customerId', '请选择大客户'],
+    ['warehouseId', '请选择仓库'],
+    ['purchaseId', '请选择经手人'],
+  ]
 
   // ---- state ----
 
@@ -103,7 +110,10 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const empty = { count: 0, giftCount: 0, amount: 0, stockCount: 0, remark: '', goodsId: item.id }
-    return { ...empty, ...item, ...(this.plan && planPrices(this.plan, item)) }
+    const priced = this.plan && planPrices(this.plan, item)
+    // a goods may come with a point rate of its own
+    const { pointType = priced?.pointType, pointVal = priced?.pointVal } = item
+    return { ...empty, ...item, ...priced, pointType, pointVal }
   }
 
   /** Whether a line keeps its price, whatever its quantity: it was agreed on in the document that the line comes from. */

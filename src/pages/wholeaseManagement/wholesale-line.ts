@@ -1,14 +1,14 @@
 import { $calculate, rounded } from '@/common/calculate'
-import { money, toNumber } from '@/common/number-format'
+import { money, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { amount, type LineField, LinePopup, type PopupField, price, quantity } from '@/documents/goods/line-popup'
 import { isSet } from '@/rules/amounts'
 import { discountOf } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
-const percent = (key: LineField, label: string, more: Partial<PopupField>): PopupField => ({
-  ...{ key, label, show: value => money(value) },
-  ...more,
+const percent = (key: LineField, label: string, kind?: PopupField['kind']): PopupField => ({
+  ...{ key, label, kind, typed: true },
+  show: value => money(value),
 })
 
 /** What follows from one another. */
@@ -24,18 +24,29 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     return `设定${this.page.zeroTitle}数量`
   }
 
+  /** Whether the point rate counts, which is the user's to set for shared goods. */
+  readonly hasPoints: boolean = true
+  private get setsPoints() {
+    return this.hasPoints && Boolean(this.goodMsg.hasJoint)
+  }
+
   fields(): PopupField[] {
     const { zeroTitle: word } = this.page
     return [
-      price(false, 'referPrice', '参考价', 'WHOLESALE_PRICE'),
       quantity('count', `${word}数量`),
       quantity('giftCount', '赠送数量'),
-      percent('pointVal', '扣点率(%)', { typed: Boolean(this.goodMsg.hasJoint) }),
+      ...(this.setsPoints ? [percent('pointVal', '扣点率(%)')] : []),
       // together with the price it tells the one that it is taken off
-      percent('discount', '折扣率(%)', { typed: true, kind: 'WHOLESALE_PRICE' }),
+      percent('discount', '折扣率(%)', 'WHOLESALE_PRICE'),
       price(true, 'price', `${word}单价`),
       amount(true),
     ]
+  }
+
+  override choices() {
+    const { referPrice, pointVal } = this.goodMsg
+    const rate = this.hasPoints && !this.setsPoints ? [{ label: '扣点率(%)', text: money(pointVal) }] : []
+    return [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }, ...rate, ...super.choices()]
   }
 
   /** The line as it was when the focused figure began to be typed: all others follow from it, key by key. */

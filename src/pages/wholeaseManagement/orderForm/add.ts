@@ -2,7 +2,6 @@ import { $calculate, rounded } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
 import { date, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { type CustomerPlan, discountOf, planPrices } from '../plan-prices'
@@ -40,13 +39,6 @@ export default class WholesaleOrder extends WholesaleEdit {
     date('有效日期', 'validTime'),
     text('联系人', 'customerLinker'),
     remark,
-  ]
-
-  readonly saveChecks: readonly Check[] = [['warehouseId', '请选择仓库']]
-  readonly nextChecks: readonly Check[] = [
-    ['customerId', '请选择大客户'],
-    ['warehouseId', '请选择仓库'],
-    ['purchaseId', '请选择经手人'],
   ]
 
   protected override initFormTable() {
@@ -91,7 +83,5 @@ export default class WholesaleOrder extends WholesaleEdit {
 }
 
 class OrderedLine extends WholesaleLine {
-  override fields() {
-    return super.fields().filter(({ key }) => key !== 'pointVal')
-  }
+  override readonly hasPoints = false
 }

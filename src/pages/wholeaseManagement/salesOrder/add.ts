@@ -34,11 +34,11 @@ export default class WholesaleSale extends WholesaleEdit {
     remark,
   ]
 
-  readonly saveChecks: readonly Check[] = [
+  override readonly saveChecks: readonly Check[] = [
     ['merchantId', '请选择批发机构'],
     ['warehouseId', '请选择仓库'],
   ]
-  readonly nextChecks: readonly Check[] = [
+  override readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择批发机构'],
     ['customerId', '请选择大客户'],
     ['warehouseId', '请选择仓库'],

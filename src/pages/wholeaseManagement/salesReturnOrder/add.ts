@@ -1,5 +1,4 @@
 import type { LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
 import { batchOut, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
@@ -26,13 +25,6 @@ export default class WholesaleReturn extends WholesaleEdit {
     salesman,
     text('联系人', 'sender'),
     remark,
-  ]
-
-  readonly saveChecks: readonly Check[] = [['warehouseId', '请选择仓库']]
-  readonly nextChecks: readonly Check[] = [
-    ['customerId', '请选择大客户'],
-    ['warehouseId', '请选择仓库'],
-    ['purchaseId', '请选择经手人'],
   ]
 
   protected override extras() {

@@ -61,14 +61,14 @@ export default class MallSale extends WholesaleEdit {
     text('送货人', 'deliverName', { must: true, shown: ({ form }) => isDelivered(form) }),
     remark,
   ]
-  readonly nextChecks: readonly Check[] = [
+  override readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择批发机构'],
     ['customerId', '请选择大客户'],
     ['warehouseId', '请选择仓库'],
     ['purchaseId', '请选择经手人'],
     [() => !isDelivered(this.form) || Boolean(this.form.deliverName), '请选择送货人', 'deliverName'],
   ]
-  readonly saveChecks = []
+  override readonly saveChecks = []
 
   /** Nothing is approved here. */
   override may() {
