@@ -55,8 +55,7 @@ describe('opening a card', () => {
   async function type(page: OpenCard, label: string, text: string) {
     const field = row(page, label) as FormRow<OpenCard>
     page.enter(field, text)
-    field.left?.(page)
-    await expect.poll(() => overlay.masks.length).toBe(0)
+    await field.left?.(page)
   }
   const pick = (page: OpenCard, label: string) => page.selectDkRow(row(page, label) as FormRow<OpenCard>)
   async function pickType(page: OpenCard, type: object) {
@@ -66,7 +65,7 @@ describe('opening a card', () => {
   }
   const opened = async () => (await office.requests('openCard')).map(({ body }) => body)
 
-  test('a number is drawn until one is free, and what the rule asks only at the save counts', async () => {
+  test('a number is drawn until one is free; what the card brings and costs is shown before it is booked', async () => {
     const page = await begin()
     await type(page, '手机号', FREE)
     await pickType(page, { id: '701', name: '金卡' })
@@ -78,9 +77,19 @@ describe('opening a card', () => {
     expect(page.form.sn).toBe(numbers[2])
     expect(page.form.sn).toMatch(/^20\d{10}$/)
 
-    await page.saveGoods()
-    expect([overlay.toast, await opened()]).toEqual(['充值金额必须大于最低充值金额', []])
+    expect(page.form).toMatchObject({ amount: 100, giftAmount: 10 })
     await type(page, '充值金额', '100.5')
+    expect(page.form.giftAmount).toBe(10.05)
+
+    for (const [content, told] of [
+      [{ hasPayPlan: true, amount: 99 }, '金额小计：199.5'],
+      [{ minAmount: 200 }, '充值金额必须大于最低充值金额'],
+    ] as const) {
+      await office.order('on', { path: 'getRechargeRule', reply: { content }, merge: true })
+      await page.saveGoods()
+      expect([overlay.toast, await opened()]).toEqual([told, []])
+    }
+    await page.queryRule(false)
     await page.saveGoods()
     const { sn } = page.form
     expect(await opened()).toEqual([

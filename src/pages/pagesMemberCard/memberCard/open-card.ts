@@ -6,7 +6,7 @@ import { userInfo } from '@/common/session'
 import type { Enumerated } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
-import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { masked, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
 import {
@@ -78,6 +78,11 @@ const draw = () => new DateHelper().format('YYYYMMDD') + String(Math.floor(Math.
 /** A card is on its way to being opened, in whichever screen. */
 let underWay = false
 
+/** What the user has tapped for holds the screen; what follows on a field that he has left doesn't keep him from the next. */
+type Wait = <T>(request: () => Promise<T>) => Promise<T | undefined>
+const holding: Wait = request => reading('加载中', request)
+const beside: Wait = request => settled(request())
+
 type Row = FormRow<OpenCard>
 const told = (label: string, field: string, more: Partial<Row> = {}): Row => ({
   ...{ label, field, type: 'ipt', enabled: () => false },
@@ -99,7 +104,14 @@ export class OpenCard extends RecordEdit<NewCard> {
   get tabs(): readonly FormTab<OpenCard>[] {
     const { sn, cardTypeName } = this.form
     const member: Row[] = [
-      { label: '开卡门店', field: 'merchantName', must: true, hint: '请选择开卡门店', pick: () => pickStore() },
+      {
+        ...{ label: '开卡门店', field: 'merchantName', must: true, hint: '请选择开卡门店' },
+        async pick(page) {
+          const store = await pickStore()
+          if (store) page.set(store)
+          if (store) await page.renewRule()
+        },
+      },
       {
         ...{ label: '手机号', field: 'phone', type: 'ipt', must: true, max: 20 },
         write: (page, phone) => page.setPhone(String(phone)),
@@ -114,7 +126,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     const recharge: Row[] = [
       {
         ...{ label: '充值金额', field: 'amount', type: 'num', decimals: 2 },
-        left: page => page.checkAmount(),
+        left: page => page.afterwards(page.checkAmount()),
         buttons: [{ label: '查询赠送', run: page => page.queryRule(false) }],
       },
       told('赠送金额', 'giftAmount', { hasNum: true }),
@@ -202,10 +214,11 @@ export class OpenCard extends RecordEdit<NewCard> {
 
   /** Fills in whom the server knows by this phone. */
   async findMember(): Promise<void> {
-    const { phone } = this.form
     this.forgetMember()
+    const before = { ...this.form }
+    const { phone } = before
     if (phone.length !== PHONE_LENGTH) return toast('请输入正确手机号')
-    const reply = await reading('加载中', () => lookUp<KnownMember>(`${this.path}/fetchByPhone`, { phone }))
+    const reply = await lookUp<KnownMember>(`${this.path}/fetchByPhone`, { phone })
     if (!reply || phone !== this.form.phone) return
     const { member, memberCard = [] } = reply.content ?? {}
     if (String(userInfo().xjlEnable) === 'true' && memberCard.length > 0) {
@@ -214,7 +227,10 @@ export class OpenCard extends RecordEdit<NewCard> {
     }
     if (!member) return
     const { name = '', gender, birthday = '', cardNo: idCard = '' } = member
-    this.found = { name, gender: gender?.text ?? this.form.gender, birthday, idCard }
+    const known: Partial<NewCard> = { name, gender: gender?.text ?? before.gender, birthday, idCard }
+    // what has been entered meanwhile stays
+    const free = (field: string) => this.form[field as keyof NewCard] === before[field as keyof NewCard]
+    this.found = Object.fromEntries(Object.entries(known).filter(([field]) => free(field)))
     this.set(this.found)
   }
 
@@ -241,8 +257,8 @@ export class OpenCard extends RecordEdit<NewCard> {
   }
 
   /** Whether a number belongs to a card already; nothing when that can't be learned. */
-  private async isTaken(no: string): Promise<boolean | undefined> {
-    const reply = await reading('加载中', () => settled($http.get(`${this.path}/fetchCardBySn`, { no })))
+  private async isTaken(no: string, wait = holding): Promise<boolean | undefined> {
+    const reply = await wait(() => $http.get(`${this.path}/fetchCardBySn`, { no }))
     if (isDone(reply, CARD_DONE)) return reply?.content != null
     if (reply) toastFailure(reply.message || '查询失败')
     return undefined
@@ -250,25 +266,37 @@ export class OpenCard extends RecordEdit<NewCard> {
 
   async checkTyped(): Promise<void> {
     const { sn } = this.form
-    if (!sn || !(await this.isTaken(sn)) || sn !== this.form.sn) return
-    toastFailure('此卡号已被使用，请输入其他卡号')
-    this.set({ sn: '' })
+    const taken = sn !== '' && (await this.isTaken(sn, beside))
+    if (sn !== this.form.sn) return
+    if (taken) toastFailure('此卡号已被使用，请输入其他卡号')
+    await this.takeNumber(taken ? '' : sn, beside)
   }
 
-  /** Makes a number that is free. */
-  async makeNumber(): Promise<Partial<NewCard> | undefined> {
+  /** Gives the card a number that is free. */
+  async makeNumber(): Promise<undefined> {
+    const sn = await this.freeNumber()
+    if (sn !== undefined) await this.takeNumber(sn)
+  }
+
+  /** The card may have its type already; an amount that was typed before stays. */
+  private async takeNumber(sn: string, wait = holding): Promise<void> {
+    this.set({ sn })
+    await this.renewRule(wait, toNumber(this.form.amount) === 0)
+  }
+
+  private async freeNumber(): Promise<string | undefined> {
     const { phone } = this.form
     if (this.memberGenNo === 'PHONE') {
       if (phone.length !== PHONE_LENGTH) toast('请输入正确手机号')
       else if (await this.isTaken(phone)) toastFailure('此手机号已注册会员卡，请勿重复注册')
-      else return { sn: phone }
-      return { sn: '' }
+      else return phone
+      return ''
     }
     for (let draws = 0; draws < MOST_DRAWS; draws++) {
       const sn = draw()
       const taken = await this.isTaken(sn)
       if (taken === undefined) return undefined
-      if (!taken) return { sn }
+      if (!taken) return sn
     }
     toastFailure('卡号生成失败，请重试')
     return undefined
@@ -276,14 +304,21 @@ export class OpenCard extends RecordEdit<NewCard> {
 
   // ---- the recharge ----
 
-  checkAmount(): void {
-    if (AMOUNT.test(String(this.form.amount))) return
-    this.set({ amount: 0 })
-    toast('请输入正确充值金额')
+  async checkAmount(): Promise<void> {
+    if (!AMOUNT.test(String(this.form.amount))) {
+      this.set({ amount: 0 })
+      toast('请输入正确充值金额')
+    }
+    await this.renewRule(beside)
+  }
+
+  /** What the card brings and costs follows from its number, store and amount: what is shown is what will be booked. */
+  async renewRule(wait = holding, fresh = false): Promise<void> {
+    if (this.form.sn && this.form.cardTypeId) await this.queryRule(fresh, wait)
   }
 
   /** Asks what the card and the amount bring; a fresh amount begins at the least that is allowed. */
-  async queryRule(fresh: boolean): Promise<boolean> {
+  async queryRule(fresh: boolean, wait = holding): Promise<boolean> {
     const { merchantId, cardId, cardTypeId, amount, sn } = this.form
     if (!sn) {
       toast('请选择会员卡')
@@ -291,7 +326,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     }
     const asked = ++this.rules
     const query = { merchantId, cardId, cardTypeId, amount: toNumber(amount) }
-    const reply = await reading('加载中', () => settled($http.get<RechargeRule>(`${this.path}/getRechargeRule`, query)))
+    const reply = await wait(() => $http.get<RechargeRule>(`${this.path}/getRechargeRule`, query))
     if (!reply || asked !== this.rules) return false
     if (!isDone(reply, CARD_DONE)) {
       this.set({ giftAmount: 0, giftPoint: 0 })
@@ -300,24 +335,27 @@ export class OpenCard extends RecordEdit<NewCard> {
     }
     const rule = reply.content ?? {}
     const minAmount = toNumber(rule.minAmount)
+    const begins = fresh && amount === this.form.amount
     this.set({
       ...{ giftAmount: toNumber(rule.giftMoney), giftPoint: toNumber(rule.giftPoint) },
       ...{ minAmount, maxAmount: toNumber(rule.maxAmount), typeAmount: rule.hasPayPlan ? toNumber(rule.amount) : 0 },
-      ...(fresh ? { amount: minAmount } : {}),
+      ...(begins ? { amount: minAmount } : {}),
       ...validity(rule),
     })
-    return true
+    // what is given on top was told for the amount before
+    return begins && minAmount !== query.amount ? this.queryRule(false, wait) : true
   }
 
   // ---- saving ----
 
   /** Lets a save wait for what follows on the field that was left for it. */
-  afterwards(work: Promise<unknown>): void {
+  afterwards(work: Promise<unknown>): Promise<unknown> {
     this.following = Promise.all([this.following, work])
+    return this.following
   }
 
   override async saveGoods(): Promise<void> {
-    await this.following
+    await masked('加载中', () => this.following)
     await super.saveGoods()
   }
 
@@ -333,10 +371,12 @@ export class OpenCard extends RecordEdit<NewCard> {
     return payNo ? undefined : ['请选择付款方式', 'payName']
   }
 
-  /** What the card brings may have changed since it was shown, and its bounds with it. */
+  /** What the card brings may have changed since it was shown, and its bounds and its price with it. */
   protected override async agrees(): Promise<boolean> {
+    const { total } = this
     if (!(await this.queryRule(false)) || underWay) return false
-    const refusal = this.refusal()
+    const changed: Refusal | undefined = total === this.total ? undefined : [`金额小计：${this.total}`, 'total']
+    const refusal = this.refusal() ?? changed
     if (refusal) this.refuse(refusal)
     return !refusal
   }

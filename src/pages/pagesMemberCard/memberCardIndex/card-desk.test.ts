@@ -155,6 +155,15 @@ describe('money is booked once', () => {
     expect(await booked()).toBe(2)
   })
 
+  test('points that may be gone are counted anew', async () => {
+    const { press, page } = await begin(await find(), '充减积分', { ...minus, amount: '20' })
+    await expect.poll(() => page.form.curPoint).toBe(30)
+    await office.order('on', { path: 'reducePoint', drop: true })
+    expect(await press()).toBe(false)
+    expect([page.form.curPoint, await press()]).toEqual([10, false])
+    expect(overlay.toast).toBe('扣减积分不能大于所选门店剩余积分')
+  })
+
   test('the app was closed meanwhile', async () => {
     const first = await begin(await find(), '充减储值', fifty)
     await office.order('on', { path: 'recharge', drop: true })

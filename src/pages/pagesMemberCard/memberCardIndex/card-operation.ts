@@ -168,6 +168,7 @@ export class CardOperation extends Edit {
     else if (isRefused(reply, CARD_DONE)) toastFailure(reply?.message || '操作失败')
     else {
       this.card = (await this.reload()) ?? this.card
+      await this.operation.opened?.(this)
       toastFailure(UNKNOWN, 3000)
     }
     return done
