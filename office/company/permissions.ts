@@ -57,5 +57,5 @@ export const lookOnlyPermissions: readonly string[] = [
   ...menuCodes,
   ...functions.flatMap(({ name }) => [`${name}:details`, `${name}:read`]),
   ...longCodes.map(([look]) => look!),
-  ...['lsGoods:detail', 'newGoodApplication:show'],
+  ...['lsGoods:detail', 'newGoodApplication:show', 'vipShopOrder:details'],
 ]

@@ -1,57 +1,268 @@
-/** What customers order in the malls. */
+/** What customers order in the malls: members in one, wholesale customers in the other. */
 
+import type { Goods } from '../company/catalogue.ts'
 import { customers } from '../company/customers.ts'
-import { findGoodsItem } from '../company/goods.ts'
+import { findGoodsItem, goods, searchGoods } from '../company/goods.ts'
 import { findOrganisation } from '../company/master.ts'
-import type { Part, Routes } from '../desk/desk.ts'
+import { recordOf } from '../company/records.ts'
+import type { User } from '../company/users.ts'
+import type { Context, Handler, Part, Routes } from '../desk/desk.ts'
 import { money } from '../documents/example-fields.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { kept } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
-import { timeText } from '../protocol/time.ts'
+import { paged } from '../protocol/search.ts'
+import { addDays, timeText } from '../protocol/time.ts'
+
+const texts = {
+  orderStates: {
+    WAIT_PAID: '待备货',
+    START_STOCKING: '备货中',
+    FINISH_STOCKING: '备货完成',
+    TIMEOUT: '已超时',
+    CANCELLED: '已取消',
+  },
+  orderTypes: { DIVERY: '送货上门', SELF: '门店自提' },
+  refundStates: { NO: '未退货', PART: '部分退货', ALL: '全部退货' },
+  payStates: { YIFUKUAN: '已付款', WEIFUKUAN: '未付款' },
+}
+type OrderState = keyof typeof texts.orderStates
 
 interface Order extends Row {
   id: string
   no: string
+  merchantId: string
+  orderState: OrderState
+  orderType: keyof typeof texts.orderTypes
+  payState: keyof typeof texts.payStates
+  refundState: keyof typeof texts.refundStates
   details: readonly Row[]
 }
 
-const lineOf = (goodsItemId: string, count: number): Row => {
-  const { id: _, ...one } = findGoodsItem(goodsItemId)!
+/** One line; those of the same goods in another size have the same short code. */
+const lineOf = (one: Goods, count: number, n: number): Row => {
+  const { id: _, ...known } = one
   const price = Number(one.salePrice)
   const amount = money(price * count)
-  return { ...one, count, giftCount: null, price, amount, spuName: one.name, spuNo: one.no, realAmount: amount }
+  const charged = money(amount - (n % 2))
+  return {
+    ...{ ...known, id: `${n + 1}`, spell: recordOf(one).spell, goodsUuid: `sku-${one.goodsItemId}` },
+    ...{ count, totalCount: count, giftCount: null, price, amount, spuName: one.name, spuNo: one.no },
+    ...{ shouldAmount: amount, giftAmount: money(amount - charged), realAmount: charged },
+    ...{ avgPrice: money(charged / count) },
+  }
 }
 
-/** The first is brought to the customer, the second fetched, the third has no customer. */
-const examples = (now: Date): Order[] =>
-  ['DIVERY', 'SELF', 'DIVERY'].map((orderType, n) => {
-    const { id, name } = customers().all[n * 3]!
-    return {
-      ...{ id: String(8801 + n), no: `PS2026${String(n + 1).padStart(6, '0')}`, createAt: timeText(now) },
-      ...{ merchantId: '111', merchantName: findOrganisation('111')!.name, orderType },
-      ...(n === 2 ? { customerId: null } : { customerId: id, customerName: name }),
-      details: [lineOf('1041', n + 2), lineOf('1042', 3)],
-    }
-  })
-const orders = kept(now => new Records<Order>('订单', examples(now)))
+const header = (id: number, prefix: string, now: Date) => ({
+  ...{ id: String(id), no: `${prefix}2026${String(id % 100).padStart(6, '0')}`, createAt: timeText(now) },
+  ...{ merchantId: '111', merchantName: findOrganisation('111')!.name },
+  ...{ userName: ['周敏', '何家豪', '孙丽'][id % 3], userPhone: `1380000${String(id).padStart(4, '0')}` },
+})
 
-const routes: Routes = {
-  'GET wxmall/wxOrders/fetchOrderInfo': ({ call: { params } }) => {
-    const { details, ...order } = orders().find(params.orderId)
-    return { order, details }
+type Told = readonly [
+  state: OrderState,
+  pay: Order['payState'],
+  type: Order['orderType'],
+  refund: Order['refundState'],
+  ...more: unknown[],
+]
+const paid = (pay: Order['payState'], now: Date) =>
+  pay === 'YIFUKUAN' ? { payTime: timeText(now), payTypes: '微信支付' } : {}
+const worth = (details: readonly Row[]) => money(details.reduce((sum, line) => sum + Number(line.realAmount), 0))
+
+/** Of today, in every state; the third has more goods than a screen shows. The last is of yesterday. */
+const memberOrders = kept(now => {
+  const told: readonly Told[] = [
+    ['WAIT_PAID', 'YIFUKUAN', 'SELF', 'NO'],
+    ['START_STOCKING', 'YIFUKUAN', 'DIVERY', 'NO'],
+    ['START_STOCKING', 'YIFUKUAN', 'SELF', 'PART'],
+    ['TIMEOUT', 'WEIFUKUAN', 'SELF', 'NO'],
+    ['WAIT_PAID', 'WEIFUKUAN', 'DIVERY', 'NO'],
+    ['CANCELLED', 'YIFUKUAN', 'DIVERY', 'ALL'],
+    ['FINISH_STOCKING', 'YIFUKUAN', 'SELF', 'NO'],
+    ['WAIT_PAID', 'YIFUKUAN', 'SELF', 'NO'],
+  ]
+  return new Records<Order>(
+    '订单',
+    told.map(([orderState, payState, orderType, refundState], n) => {
+      const made = n === told.length - 1 ? addDays(now, -1) : now
+      const chosen = n === 2 ? goods.slice(0, 30) : goods.slice(n, n + 3)
+      const details = chosen.map((one, i) => ({
+        ...lineOf(one, i + 1, i),
+        // what nobody has touched yet says nothing
+        hasStockUp: orderState === 'FINISH_STOCKING' || (n === 2 && i === 0) ? true : i === 1 ? null : false,
+      }))
+      return {
+        ...{ ...header(7701 + n, 'HY', made), ...paid(payState, made), payAmount: worth(details) },
+        ...{ orderState, payState, orderType, refundState, details },
+      }
+    }),
+  )
+})
+
+/**
+ * The first is brought to the customer, the second fetched, the third has no customer. The fourth was cancelled, the fifth
+ * sold; the sixth has many goods.
+ */
+const wholesaleOrders = kept(now => {
+  const told: readonly Told[] = [
+    ['START_STOCKING', 'YIFUKUAN', 'DIVERY', 'NO'],
+    ['START_STOCKING', 'YIFUKUAN', 'SELF', 'NO'],
+    ['WAIT_PAID', 'WEIFUKUAN', 'DIVERY', 'NO'],
+    ['CANCELLED', 'YIFUKUAN', 'SELF', 'ALL'],
+    ['FINISH_STOCKING', 'YIFUKUAN', 'SELF', 'NO'],
+    ['START_STOCKING', 'YIFUKUAN', 'DIVERY', 'NO'],
+  ]
+  return new Records<Order>(
+    '订单',
+    told.map(([orderState, payState, orderType, refundState], n) => {
+      const { id, name, no } = customers().all[n * 3] ?? customers().all[0]!
+      const chosen =
+        n === 5
+          ? goods.slice(0, 30).map((one, i) => [one, i + 1] as const)
+          : [['1041', n + 2] as const, ['1042', 3] as const]
+      const details = chosen.map(([one, count], i) =>
+        // the second order still lacks a goods
+        ({ ...lineOf(typeof one === 'string' ? findGoodsItem(one)! : one, count, i), hasStockUp: n !== 1 || i > 0 }),
+      )
+      return {
+        ...{ ...header(8801 + n, 'PS', now), ...paid(payState, now), payAmount: worth(details) },
+        ...(n === 2 ? { customerId: null } : { customerId: id, customerName: name, customerNo: no }),
+        ...{ customerAreaName: '城东片区', customerTypeName: '餐饮' },
+        ...{ handleState: n === 0 ? 'PICKING' : 'NO' },
+        ...(n === 4 && { billNo: 'PFX202600000099', billTime: timeText(now) }),
+        ...{ orderState, payState, orderType, refundState, details },
+      }
+    }),
+  )
+})
+
+const ordersOf = (id: unknown) => (String(id).startsWith('88') ? wholesaleOrders() : memberOrders())
+
+/** A page of the orders, by the name under which a mall searches for their numbers. */
+const pageOf = (orders: Records<Order>, { no: _, ...query }: Row, number: unknown) =>
+  orders.page(
+    { ...query, ...(number ? { no: number } : {}), ...(query.state ? { orderState: query.state } : {}) },
+    ({ details: _, ...order }) => order,
+  )
+
+const demand = (user: User, code: string) => {
+  if (!user.permissions.includes(code)) throw new Refusal('没有操作权限')
+}
+
+/** Changes an order that the user may change, and that nobody has cancelled or sold meanwhile. */
+const changing =
+  (code: string, change: (order: Order, params: Row, context: Context) => Partial<Order>): Handler =>
+  (context, id) => {
+    const { params } = context.call
+    const order = ordersOf(id ?? params.orderId).find(id ?? params.orderId)
+    demand(context.user, code)
+    if (order.orderState === 'CANCELLED') throw new Refusal('订单已取消')
+    if (order.billNo) throw new Refusal(`订单已生成销售单【${order.billNo}】`)
+    ordersOf(order.id).put({ ...order, ...change(order, params, context) } as Order)
+    return null
+  }
+const ofStore = (order: Order, { orgId }: Row) => {
+  if (orgId !== order.merchantId) throw new Refusal('下单机构错误')
+}
+const inState = ({ orderState }: Order, ...states: OrderState[]) => {
+  if (!states.includes(orderState)) throw new Refusal(`订单${texts.orderStates[orderState]}，不能操作`)
+}
+
+const memberRoutes: Routes = {
+  'GET wxmall/wxOrders/queryOrders': ({ call: { params } }) => pageOf(memberOrders(), params, params.no),
+  'POST wxmall/wxOrders/startStocking': changing('vipShopOrder:create', (order, params) => {
+    ofStore(order, params)
+    inState(order, 'WAIT_PAID')
+    if (order.payState !== 'YIFUKUAN') throw new Refusal('订单未付款')
+    return { orderState: 'START_STOCKING' }
+  }),
+  'POST wxmall/wxOrders/cancelStocking': changing('vipShopOrder:cancel', (order, params) => {
+    ofStore(order, params)
+    inState(order, 'START_STOCKING', 'TIMEOUT')
+    const details = order.details.map(line => ({ ...line, hasStockUp: false }))
+    return { orderState: order.orderState === 'TIMEOUT' ? 'CANCELLED' : 'WAIT_PAID', details }
+  }),
+  'POST wxmall/wxOrders/cancelOrder': changing('vipShopOrder:return', (_, { reason }) => ({
+    ...{ orderState: 'CANCELLED', refundState: 'ALL', reason },
+  })),
+  'POST wxmall/wxOrders/stockUpDetail': changing('vipShopOrder:confirm', (order, { detailId, stockUp }) => {
+    inState(order, 'START_STOCKING')
+    if (!order.details.some(({ id }) => id === detailId)) throw new Refusal('商品不在订单中')
+    const hasStockUp = stockUp === 'true'
+    return { details: order.details.map(line => (line.id === detailId ? { ...line, hasStockUp } : line)) }
+  }),
+}
+
+const wholesaleRoutes: Routes = {
+  'GET wsmall/wxOrders/queryOrders': ({ call: { params } }) => pageOf(wholesaleOrders(), params, params.orderNo),
+  /** Lines that are new get an id, and what the mall itself knows of them. */
+  'POST wsmall/wxOrders/:id/update': changing('mallOrders:update', (order, { order: sent, details }) => {
+    const lines = details as Row[]
+    if ((sent as Row | undefined)?.id !== order.id) throw new Refusal('订单错误')
+    if (!Array.isArray(lines) || lines.length === 0) throw new Refusal('SPU不能为空!')
+    if (new Set(lines.map(line => line.goodsUuid)).size < lines.length) throw new Refusal('商品重复')
+    const known = new Set(order.details.map(({ id }) => id))
+    const kept = lines.map((line, n) => {
+      if (known.has(line.id)) return line
+      const { name: spuName, no: spuNo, count: totalCount, realAmount: shouldAmount } = line
+      return {
+        ...line,
+        ...{ spuName, spuNo, totalCount, shouldAmount, giftAmount: 0, id: `${n + 1}-${line.goodsUuid}` },
+      }
+    })
+    return { details: kept, payAmount: worth(kept) }
+  }),
+  /** In parts nothing can be returned: nobody says which. */
+  'POST wsmall/wxOrders/refundGoodsOrder': changing(
+    'mallOrders:update',
+    ({ refundState }, { reason, hasAllRefund }) => {
+      if (hasAllRefund !== true) throw new Refusal('请选择退货商品')
+      if (refundState === 'ALL') throw new Refusal('订单已退货')
+      return { refundState: 'ALL', reason }
+    },
+  ),
+  'GET wsmall/wxGoods/selectSkuGoods': ({ call: { params } }) => {
+    if (params.wxType !== 'WS' || !params.orgId) return paged([], params)
+    const page = paged(searchGoods(params), params)
+    const row = (one: Goods) => ({ ...one, goodsUuid: `sku-${one.goodsItemId}`, price: one.wholesalePrice })
+    return { ...page, content: page.content.map(row) }
   },
   'POST wsmall/wxOrders/saveWholesaleVoucher': ({ call: { params }, desk, user }) => {
     const { orderId, deliverName: sender, ...chosen } = params
-    const order = orders().find(orderId)
+    const order = wholesaleOrders().find(orderId)
     if (order.billNo) throw new Refusal(`订单已生成销售单【${order.billNo}】`)
     if (!chosen.warehouseId) throw new Refusal('请选择仓库')
     const { merchantId, customerId, details } = order
     const header = { ...chosen, merchantId, customerId, sender }
     const { voucher } = desk.documents.save('SL_WHOLESALE_SALE', header, [...details], user)
-    orders().put({ ...order, billNo: voucher.no, billTime: timeText(desk.now()) })
+    wholesaleOrders().put({ ...order, billNo: voucher.no, billTime: timeText(desk.now()) })
     return { voucher: { id: voucher.id, no: voucher.no } }
   },
 }
 
-export const mallOrders: Part = { routes }
+const routes: Routes = {
+  'GET wxmall/wxOrders/optionData': () =>
+    Object.fromEntries(
+      Object.entries(texts).map(([list, words]) => [list, Object.entries(words).map(([key, text]) => ({ key, text }))]),
+    ),
+  'GET wxmall/wxOrders/fetchOrderInfo': ({ call: { params } }) => {
+    const { details, ...order } = ordersOf(params.orderId).find(params.orderId)
+    const { orderState, orderType } = order
+    const words = { orderStateText: texts.orderStates[orderState], orderTypeText: texts.orderTypes[orderType] }
+    return { order: { ...order, ...words }, details }
+  },
+  'POST wxmall/wxOrders/stockCompleted': (context, ...parts) => {
+    const { orderId } = context.call.params
+    const code = ordersOf(orderId) === wholesaleOrders() ? 'mallOrders:update' : 'vipShopOrder:confirm'
+    return changing(code, (order, params) => {
+      ofStore(order, params)
+      inState(order, 'START_STOCKING')
+      if (order.details.some(({ hasStockUp }) => hasStockUp !== true && hasStockUp !== undefined))
+        throw new Refusal('订单还有商品未备货')
+      return { orderState: 'FINISH_STOCKING' }
+    })(context, ...parts)
+  },
+}
+
+export const mallOrders: Part = { routes: { ...routes, ...memberRoutes, ...wholesaleRoutes } }

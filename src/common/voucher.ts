@@ -265,6 +265,9 @@ export interface GoodsLine
   totalCount?: Numeric
   price?: Numeric
   amount?: Numeric
+  /** What a mall has really charged for the line, and for one of it. */
+  realAmount?: Numeric
+  avgPrice?: Numeric
   /** Goods that go back at one price and come in again at another. */
   outPrice?: Numeric
   outAmount?: Numeric

@@ -31,6 +31,7 @@ interface OrganisationQuery {
   superiorOrg?: number
   orgType?: string
   searchable?: Parameters
+  errorState?: string
 }
 
 /** An organisation; what its picker is asked for may follow from the fields before. */

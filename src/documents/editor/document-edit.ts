@@ -335,7 +335,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** What a save sends. An audit sends nothing of the document, but may need a save first. */
-  private compose(): VoucherSaveBody {
+  protected compose(): VoucherSaveBody {
     const { costList } = this.settingForm
     return {
       voucher: {

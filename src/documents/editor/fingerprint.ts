@@ -3,7 +3,7 @@ import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
 /** What users change in a line, whatever the document is. The rest, such as the stock, changes by itself. */
 const FIGURES: readonly (keyof GoodsLine)[] = [
   ...(['id', 'goodsItemId', 'count', 'giftCount', 'barCount', 'limitCount', 'vipLimitCount'] as const),
-  ...(['price', 'amount', 'outPrice', 'inPrice', 'specialPrice'] as const),
+  ...(['price', 'amount', 'realAmount', 'avgPrice', 'outPrice', 'inPrice', 'specialPrice'] as const),
   ...(['confirmCount', 'confirmAmount', 'confirmUnitCount', 'unitCount', 'unitPrice'] as const),
 ]
 

@@ -333,14 +333,19 @@ export class DocumentListMixin extends Behaviour {
 
   /** Asks the user, has the server change something, and says what became of it. */
   async confirmAndSend(question: string, change: Change): Promise<void> {
-    const { request, danger, done = ({ message }) => toastSuccess(message), failed = '操作失败' } = change
-    if (!(await ask(question, { danger }))) return
+    if (await ask(question, { danger: change.danger })) await this.change(change)
+  }
+
+  /** Has the server change something, and says what became of it; true once it is done. */
+  async change(change: Change): Promise<boolean> {
+    const { request, done = ({ message }) => toastSuccess(message), failed = '操作失败' } = change
     const reply = await sending('加载中', request)
     const refused = isRefused(reply)
     if (refused) toastFailure(reply?.message || failed)
     else if (isDone(reply)) done(reply!)
     // without a word of the server's the list itself tells what has changed
     if (!refused) await this.list.reload(true)
+    return isDone(reply)
   }
 }
 

@@ -2,6 +2,7 @@ import { $http, isDone, isRefused, sending, settled } from '@/common/http'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
+import type { StateButton } from './task'
 
 /** What kind of work a task asks for, and where the server hears how it goes on. */
 export interface Work {
@@ -32,7 +33,8 @@ interface Task {
 }
 
 /** How far the work on a task has come: "NO", "PICKING", "FINISH". Who only views the task moves nothing. */
-export class Handling {
+export class Handling implements StateButton {
+  readonly offers = true
   private moving = false
 
   constructor(

@@ -1,7 +1,6 @@
 import { toNumber } from '@/common/number-format'
-import type { BarButton } from '@/documents/editor/document-edit'
+import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { Note } from '@/documents/goods/goods-entry'
-import type { Handling } from './handling'
 
 /**
  * The screen of a task: rows that are worked off one by one. A function writes a behaviour that has the members of `Task`
@@ -22,6 +21,8 @@ export interface Task<Row extends object = object, Line extends object = object>
   init(): Promise<unknown>
   /** The back entry and the phone's back key, also over an opened row. */
   goBack(): unknown
+  /** What the title bar's menu offers. */
+  menu?(): readonly MenuEntry[]
   /** The lines of the row that is open, where a row has lines of its own: they stand over the rows. */
   readonly opened?: Face<Line>
 }
@@ -29,6 +30,8 @@ export interface Task<Row extends object = object, Line extends object = object>
 /** Rows with what stands over and under them. */
 export interface Face<Row extends object = object> {
   readonly head: Head
+  /** There is nothing to do: no codes are taken, and no taps on the rows. */
+  readonly still?: boolean
   /** What the text in the search field lets through, and only that. */
   search: string
   readonly hint: string
@@ -52,7 +55,19 @@ export interface Head {
   /** Small over it: the number. */
   over?: string
   facts: readonly Fact[]
-  handling?: Handling
+  handling?: StateButton
+}
+
+/** Says how far the work has come, and takes it further. */
+export interface StateButton {
+  /** Without a text there is no button. */
+  readonly label: string
+  /** It stands out. */
+  readonly marked: boolean
+  readonly mayMove: boolean
+  /** A tap offers several states. */
+  readonly offers?: boolean
+  choose(): unknown
 }
 
 export interface Fact {
@@ -76,8 +91,9 @@ export interface Card {
   note?: string
   figures: readonly Figure[]
   tint?: Tint
-  /** Takes the row out. */
+  /** Takes the row out, or back what was done to it; that is then its word. */
   remove?: () => unknown
+  removal?: string
 }
 
 export interface Figure extends Note {

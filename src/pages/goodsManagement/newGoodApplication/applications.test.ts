@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
+import AskReason from '@/forms/AskReason.vue'
 import type { FormRow } from '@/forms/form-row'
 import { back, type Screen, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -14,7 +15,6 @@ import { ApplicationEdit } from './application-edit'
 import { ApplicationGoods } from './application-goods'
 import type { Application } from './applications'
 import kind from './index'
-import RejectReason from './rejectReason.vue'
 import { SupplierEdit } from './supplier-edit'
 import SupplierAdd from './supplierAdd.vue'
 import type { ChosenSupplier } from './suppliers'
@@ -102,13 +102,13 @@ test('a store asks for a goods, and for it again once it was rejected', async ()
 
   const { find, press } = await list()
   const rejecting = press('驳回', '海盐桃酥')
-  const { reject } = (await shown(RejectReason)).props as { reject: (reason: string) => Promise<boolean> }
+  const { accept: reject } = (await shown(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
   const [refused] = await Promise.all([reject('太甜'), say(false)])
   await desk.order('on', { path: 'applyGoods/reject', refuse: true })
   const [lost] = await Promise.all([reject('太甜'), say(true)])
   const [done] = await Promise.all([reject('太甜'), say(true)])
   expect([refused, lost, done, overlay.toast]).toEqual([false, false, true, '驳回成功'])
-  ;(await shown(RejectReason)).end(true)
+  ;(await shown(AskReason)).end(true)
   await rejecting
   expect(find('海盐桃酥')).toMatchObject({ rejectReason: '太甜' })
 

@@ -2,11 +2,11 @@ import { $http, isDone, sending } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
+import AskReason from '@/forms/AskReason.vue'
 import { ask, open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { APPLICATIONS, type Application, isDecided, loadApplication } from './applications'
-import RejectReason from './rejectReason.vue'
 import SupplierAdd from './supplierAdd.vue'
 import { agreesToExisting, askedSuppliers, type ChosenSupplier, chosen, suppliersNamed } from './suppliers'
 
@@ -39,8 +39,9 @@ export async function handle(page: DocumentListMixin, row: DocumentRow): Promise
 }
 
 export async function rejectOrder(page: DocumentListMixin, { id: ids }: DocumentRow): Promise<void> {
-  await open(RejectReason, {
-    async reject(rejectReason) {
+  await open(AskReason, {
+    ...{ title: '驳回原因', label: '驳回', must: true },
+    async accept(rejectReason) {
       if (!(await ask('是否确认驳回该新品？', { danger: true }))) return false
       const reply = await sending('加载中', () => $http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }))
       if (isDone(reply)) toastSuccess('驳回成功')

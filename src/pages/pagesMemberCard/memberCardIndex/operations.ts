@@ -1,6 +1,7 @@
 import { reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
+import AskReason from '@/forms/AskReason.vue'
 import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
@@ -15,7 +16,6 @@ import {
   pickStore,
 } from '../member-card'
 import type { CardOperation, Fields, Operation } from './card-operation'
-import EditReason from './EditReason.vue'
 import MoreCard from './MoreCard.vue'
 
 type Row = FormRow<CardOperation, Fields>
@@ -64,7 +64,7 @@ const startZero: Row['buttons'] = [
   {
     ...{ label: '改', always: true },
     async run(page) {
-      const reason = await open(EditReason, {})
+      const reason = await open(AskReason, { title: '修改原因' })
       if (reason !== undefined) page.set({ remark: reason, isEditZero: false })
     },
   },

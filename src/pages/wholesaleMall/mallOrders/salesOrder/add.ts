@@ -12,6 +12,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { type HeaderRow, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
 import { warehouse } from '@/documents/editor/place-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
+import { fetchMallOrder } from '@/pages/memberMall/mall-order'
 import { salesman, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
 import { returnTo } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
@@ -28,18 +29,8 @@ declare module '@/common/voucher' {
   }
 }
 
-interface MallOrder {
-  order?: Record<string, unknown>
-  details?: (GoodsLine & MallNames)[]
-}
-/** What some lines of the mall call their goods and its price. */
-interface MallNames {
-  spuName?: string
-  spuNo?: string
-  avgPrice?: GoodsLine['price']
-  realAmount?: GoodsLine['amount']
-}
-const taken = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine & MallNames): GoodsLine => ({
+/** Some lines of the mall call their goods and its price by names of their own. */
+const taken = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine): GoodsLine => ({
   ...{ name: spuName, no: spuNo, price: avgPrice, amount: realAmount },
   ...line,
 })
@@ -84,10 +75,12 @@ export default class MallSale extends WholesaleEdit {
   // ---- the order and its sale ----
 
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
-    const query = { orderId: this.selectId }
-    const { content, ...reply } = await $http.get<MallOrder>('wxmall/wxOrders/fetchOrderInfo', query)
+    const { content, ...reply } = await fetchMallOrder(this.selectId)
     if (!content?.order) return reply
-    return { ...reply, content: { voucher: content.order, details: content.details?.map(taken), orderPrefix: 'PX' } }
+    return {
+      ...reply,
+      content: { voucher: { ...content.order }, details: content.details?.map(taken), orderPrefix: 'PX' },
+    }
   }
 
   protected override async post(_: Action, { voucher }: VoucherSaveBody): Promise<SaveReply> {

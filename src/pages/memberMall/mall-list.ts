@@ -1,0 +1,77 @@
+import { shallowReactive } from 'vue'
+import { DateHelper, type DateValue } from '@/common/date-helper'
+import { money } from '@/common/number-format'
+import { type DocumentRow, keyOf } from '@/common/voucher'
+import type { ListKind } from '@/documents/list/document-list'
+import { type CardRow, field } from '@/lists/card-rows'
+import type { Option } from '@/select-model'
+import { documentNo, optionField, organisationField } from '@/select-model/search-fields'
+
+/** The words of both malls for how an order stands, how it gets to the customer, what was returned and what is paid. */
+const orderStates = shallowReactive<Option[]>([])
+const orderTypes = shallowReactive<Option[]>([])
+const refundStates = shallowReactive<Option[]>([])
+const payStates = shallowReactive<Option[]>([])
+
+const wordFor = (options: readonly Option[], value: unknown) =>
+  options.find(({ key }) => key === keyOf(value))?.text ?? ''
+
+const word = (label: string, key: string, options: readonly Option[]): CardRow => ({
+  label,
+  half: true,
+  text: row => wordFor(options, row[key]),
+})
+
+/** A name with what is in brackets behind it. */
+export const named = (label: string, name: string, more: string): CardRow => ({
+  label,
+  text: row => [row[name], row[more] && `（${row[more]}）`].filter(Boolean).join(' '),
+})
+
+const state: CardRow = {
+  label: '单据状态',
+  state: true,
+  words({ orderState }) {
+    const text = wordFor(orderStates, orderState)
+    return [text ? { text, tone: keyOf(orderState) === 'CANCELLED' ? 'danger' : 'busy' } : undefined]
+  },
+}
+
+const time = (label: string, key: string): CardRow => ({
+  label,
+  text: row => (row[key] ? new DateHelper(row[key] as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''),
+})
+
+/** The list of a mall's orders. Its number goes by another name in each; `more` is what its cards say besides. */
+export const mallOrders = (number: 'no' | 'orderNo', more: readonly CardRow[] = []) =>
+  ({
+    title: '商城订单',
+    heading: '商城订单',
+    priceKind: null,
+    creates: null,
+    options: { orderStates, orderTypes, refundStates, payStates },
+    optionUrl: 'wxmall/wxOrders/optionData',
+    fields: [
+      documentNo(number),
+      organisationField('下单机构', { title: '组织机构' }, { orgType: '1', errorState: 'DISABLED' }),
+      optionField('支付状态', payStates, { name: 'payState' }),
+      optionField('配送方式', orderTypes, { name: 'orderType' }),
+      optionField('单据状态', orderStates),
+    ],
+    states: [],
+    stateHint: null,
+    rows: [
+      state,
+      field('下单机构', 'merchantName'),
+      named('收货人', 'userName', 'userPhone'),
+      ...more,
+      { label: '支付金额', text: ({ payAmount }: DocumentRow) => money(payAmount), strong: true },
+      time('支付时间', 'payTime'),
+      { ...field('支付方式', 'payTypes'), half: true },
+      word('支付状态', 'payState', payStates),
+      word('配送方式', 'orderType', orderTypes),
+      word('退货标识', 'refundState', refundStates),
+    ],
+    foot: null,
+    totals: [],
+  }) satisfies ListKind

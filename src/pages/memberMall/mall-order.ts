@@ -1,0 +1,71 @@
+import { $http } from '@/common/http'
+import type { Numeric } from '@/common/number-format'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { Head, StateButton } from '@/documents/tasks/task'
+
+declare module '@/common/voucher' {
+  interface VoucherHeader {
+    /** "WAIT_PAID", "START_STOCKING", "TIMEOUT", "CANCELLED" and others. */
+    orderState?: string
+    orderStateText?: string
+    /** How the goods get to whom they are for. */
+    orderTypeText?: string
+    userName?: string
+    userPhone?: string
+    /** "ALL" once everything has been returned. */
+    refundState?: string
+  }
+  interface GoodsLine {
+    /** It has been fetched and lies ready. */
+    hasStockUp?: boolean | Numeric
+    /** What the line costs without the customer's discount, and the discount. */
+    shouldAmount?: Numeric
+    giftAmount?: Numeric
+    /** The goods as the wholesale mall offers it, and the article that it is one kind of. */
+    goodsUuid?: string
+    spuName?: string
+    spuNo?: string
+    /** What the mall is told of a goods that was added to the order. */
+    hasUpdate?: boolean
+    hasRefund?: boolean
+  }
+}
+
+/** What a customer has ordered in one of the malls. */
+interface MallOrder {
+  order?: VoucherHeader
+  details?: GoodsLine[]
+}
+
+export const fetchMallOrder = (orderId: string) => $http.get<MallOrder>('wxmall/wxOrders/fetchOrderInfo', { orderId })
+
+/** Says that all the goods of an order lie ready. */
+export const stockCompleted = (orderId: string, { merchantId: orgId }: VoucherHeader) =>
+  $http.post('wxmall/wxOrders/stockCompleted', { orderId, orgId })
+
+export const isCancelled = ({ orderState }: VoucherHeader) => orderState === 'CANCELLED'
+
+export const ASK_TO_COMPLETE = '是否确认订单全部备货成功?'
+export const NOT_COMPLETE = '请将订单商品全部备货'
+export const COMPLETE = '备货完成'
+
+/** The head of an order. Its button says how far the goods are, until they have gone on. */
+export function headOf(order: VoucherHeader, button: Pick<StateButton, 'label' | 'mayMove' | 'choose'>): Head {
+  const { no, orderTypeText, merchantName = '', userName, userPhone, handleState } = order
+  return {
+    over: no ?? '',
+    name: orderTypeText ?? '',
+    facts: [
+      { label: '下单机构', text: merchantName },
+      { label: '收货人', text: [userName, userPhone && `(${userPhone})`].filter(Boolean).join(' ') },
+    ],
+    handling: { ...button, label: handleState === 'STORE_IN' ? '' : button.label, marked: handleState === 'PICKING' },
+  }
+}
+
+/** By what a goods is told from others: it may have the name of another size. */
+export const idsOf = ({ spuNo, no, goodsSpec }: GoodsLine) => [spuNo || no, goodsSpec].filter(Boolean).join(' ')
+
+/** The lines with a short code, in capitals or not. */
+export const spelled = (lines: readonly GoodsLine[], code: string): readonly GoodsLine[] =>
+  lines.filter(({ spell }) => spell && spell.toLowerCase() === code.toLowerCase())

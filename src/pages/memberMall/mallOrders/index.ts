@@ -1,0 +1,82 @@
+import { $http } from '@/common/http'
+import { type DocumentRow, keyOf } from '@/common/voucher'
+import { type DocumentListMixin, type ListKind, type RowButton, viewButton } from '@/documents/list/document-list'
+import AskReason from '@/forms/AskReason.vue'
+import { open } from '@/platform/dialogs'
+import { toastSuccess } from '@/platform/overlay'
+import { mallOrders } from '../mall-list'
+
+const ORDERS = 'wxmall/wxOrders'
+
+/** Whether an order is in one of these states; `paid` where it must have been paid, or must not. */
+const is = ({ orderState, payState }: DocumentRow, state: string, paid?: boolean): boolean =>
+  keyOf(orderState) === state && (paid === undefined || keyOf(payState) === (paid ? 'YIFUKUAN' : 'WEIFUKUAN'))
+
+/** Has the server begin with an order, or give it up again. */
+const step = ({ id: orderId, merchantId: orgId }: DocumentRow, name: string) =>
+  $http.post(`${ORDERS}/${name}`, { orderId, orgId })
+
+async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow): Promise<void> {
+  await open(AskReason, {
+    title: '取消原因',
+    accept: reason =>
+      page.change({
+        request: () => $http.post(`${ORDERS}/cancelOrder`, { orderId, reason }),
+        done: () => toastSuccess('取消成功'),
+      }),
+  })
+}
+
+const buttons: RowButton[] = [
+  viewButton,
+  {
+    text: '开始备货',
+    code: 'create',
+    shown: row => is(row, 'WAIT_PAID', true),
+    run: (page, row) =>
+      page.confirmAndSend('是否确定开始备货?', {
+        request: () => step(row, 'startStocking'),
+        done() {
+          toastSuccess('备货成功')
+          page.addInventory(row.id)
+        },
+      }),
+  },
+  {
+    text: '继续备货',
+    code: 'confirm',
+    shown: row => is(row, 'START_STOCKING'),
+    run: (page, { id }) => page.addInventory(id),
+  },
+  {
+    text: '取消备货',
+    code: 'cancel',
+    danger: true,
+    shown: row => is(row, 'TIMEOUT', false) || is(row, 'START_STOCKING'),
+    run: (page, row) =>
+      page.confirmAndSend('是否确定取消备货?', {
+        danger: true,
+        request: () => step(row, 'cancelStocking'),
+        done: () => toastSuccess('取消成功'),
+      }),
+  },
+  {
+    text: '取消订单',
+    code: 'return',
+    danger: true,
+    shown: row =>
+      !is(row, 'TIMEOUT') &&
+      !is(row, 'CANCELLED') &&
+      keyOf(row.refundState) !== 'ALL' &&
+      keyOf(row.payState) !== 'WEIFUKUAN',
+    run: cancelOrder,
+  },
+]
+
+/** What members have ordered in the mall, for the store to get ready. */
+export default {
+  ...mallOrders('no'),
+  defUrl: `${ORDERS}/queryOrders`,
+  permissions: 'vipShopOrder:',
+  buttons,
+} satisfies ListKind

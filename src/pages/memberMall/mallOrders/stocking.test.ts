@@ -1,0 +1,123 @@
+import { expect, test, vi } from 'vitest'
+import { makeList } from '@/documents/list/document-list'
+import AskReason from '@/forms/AskReason.vue'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import list from '.'
+import { Stocking } from './stocking'
+
+const desk = useDesk()
+const FOLDER = '/pages/memberMall/mallOrders'
+
+async function opened(id: string, query = {}) {
+  const page = new Stocking(openScreen(`${FOLDER}/add`, { id, ...query }))
+  await page.init()
+  return page
+}
+const ready = (page: Stocking) => page.lines.map(({ hasStockUp }) => hasStockUp)
+const sent = async (name: string) => (await desk.requests(name)).map(({ body }) => body)
+
+test('an order is fetched line by line, each heard at once, and reported ready when nothing is missing', async () => {
+  const page = await opened('7702')
+  expect([page.head.handling?.label, ready(page)]).toEqual(['正在备货', [false, undefined, false]])
+  const [first, second, third] = page.lines
+
+  const taps = [page.operate(first!), page.operate(second!)]
+  expect(await say(true)).toBe(`是否确定【 ${first!.name} 】备货成功?`)
+  await Promise.all(taps)
+  await Promise.all([page.operate(second!), say(true)])
+  // one that says nothing of itself is missing, too
+  await page.head.handling?.choose()
+  expect([overlay.toast, ready(page)]).toEqual(['请将订单商品全部备货', [true, true, false]])
+
+  await Promise.all([page.card(page.lines[0]!).remove?.(), say(true)])
+  expect(await sent('stockUpDetail')).toEqual([
+    { orderId: '7702', detailId: first!.id, stockUp: 'true' },
+    { orderId: '7702', detailId: second!.id, stockUp: 'true' },
+    { orderId: '7702', detailId: first!.id },
+  ])
+  await Promise.all([page.operate(page.lines[0]!), say(true)])
+  await Promise.all([page.operate(third!), say(true)])
+  expect(page.head.handling?.label).toBe('备货完成')
+  await Promise.all([page.head.handling?.choose(), page.head.handling?.choose(), say(true)])
+  expect([page.head.name, page.still, overlay.toast]).toEqual(['备货完成', true, '订单全部备货完成'])
+  expect(await sent('stockCompleted')).toEqual([{ orderId: '7702', orgId: '111' }])
+})
+
+test('a short code asks for all its lines, one after the other; any other text does nothing', async () => {
+  const page = await opened('7703')
+  const { spell = '' } = page.lines[2]!
+  expect([page.find('xx'), page.find(spell.toUpperCase())]).toEqual([false, true])
+  // the first of them lies ready already
+  expect([await say(false), await say(false)]).toEqual([
+    '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
+    '是否确定【 云杉优选苏打饼干 400g 】备货成功?',
+  ])
+  expect(await sent('stockUpDetail')).toEqual([])
+})
+
+test('after a lost answer, or a refusal, the order itself tells how it stands', async () => {
+  const page = await opened('7702')
+  const [first, second] = page.lines
+  await desk.order('on', { path: 'stockUpDetail', drop: true })
+  await Promise.all([page.operate(first!), say(true)])
+  expect(ready(page)).toEqual([true, undefined, false])
+
+  // the customer cancels it meanwhile
+  const { $http } = await import('@/common/http')
+  await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '7702' })
+  await Promise.all([page.operate(second!), say(true)])
+  expect([overlay.toast, page.still, page.head.handling?.label]).toEqual(['订单已取消', true, '已取消'])
+})
+
+test('an order that is opened to view sends nothing', async () => {
+  const page = await opened('7702', { show: '1' })
+  await page.operate(page.lines[0]!)
+  await page.head.handling?.choose()
+  expect([page.still, page.head.handling?.mayMove, page.card(page.lines[0]!).remove]).toEqual([true, false, undefined])
+  expect(
+    (await desk.requests('')).filter(({ method, path }) => method === 'POST' && path.includes('wxOrders')),
+  ).toEqual([])
+})
+
+test('each state of an order offers its own steps, and only those that the user may take', async () => {
+  const page = makeList(list, openScreen(`${FOLDER}/index`))
+  await vi.waitFor(() => expect(page.list.rows.length).toBeGreaterThan(0))
+  const steps = () =>
+    page.list.rows.map(row =>
+      page
+        .buttons(row)
+        .map(({ text }) => text)
+        .join(' '),
+    )
+  expect(steps()).toEqual([
+    '查看 开始备货 取消订单',
+    '查看 继续备货 取消备货 取消订单',
+    '查看 继续备货 取消备货 取消订单',
+    '查看 取消备货',
+    '查看',
+    '查看',
+    '查看 取消订单',
+  ])
+
+  const [order] = page.list.rows
+  const press = (text: string) =>
+    page
+      .buttons(order!)
+      .find(button => button.text === text)
+      ?.run(page, order!)
+  await Promise.all([press('开始备货'), say(true)])
+  expect(await sent('startStocking')).toEqual([{ orderId: order!.id, orgId: '111' }])
+
+  const cancelling = press('取消订单')
+  const { accept } = (await shown(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
+  await desk.order('on', { path: 'cancelOrder', refuse: true })
+  expect([await accept('缺货'), await accept('缺货')]).toEqual([false, true])
+  await Promise.all([cancelling, answer(AskReason)])
+  expect((await sent('cancelOrder'))[1]).toEqual({ orderId: order!.id, reason: '缺货' })
+  expect([overlay.toast, steps()[0]]).toEqual(['取消成功', '查看'])
+
+  storage.setJson('permissions', ['vipShopOrder:details'])
+  expect(new Set(steps())).toEqual(new Set(['查看']))
+})

@@ -1,0 +1,158 @@
+import { shallow } from '@/common/behaviour'
+import { $http, isDone, isRefused, type ResponseEnvelope, sending } from '@/common/http'
+import { money } from '@/common/number-format'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { CodeQueue } from '@/documents/goods/code-queue'
+import type { Card, Head, Task } from '@/documents/tasks/task'
+import { Edit } from '@/forms/edit'
+import { ask } from '@/platform/dialogs'
+import { back } from '@/platform/navigation'
+import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import {
+  ASK_TO_COMPLETE,
+  COMPLETE,
+  fetchMallOrder,
+  headOf,
+  idsOf,
+  isCancelled,
+  NOT_COMPLETE,
+  spelled,
+  stockCompleted,
+} from '../mall-order'
+
+/** A line that nobody has touched may say nothing of it. */
+const isReady = ({ hasStockUp }: GoodsLine) => Boolean(Number(hasStockUp))
+
+/** The goods of a member's order are fetched line by line; what has been fetched, the server hears at once. */
+export class Stocking extends Edit implements Task<GoodsLine> {
+  readonly title = '商城订单处理'
+  form: VoucherHeader = {}
+  lines: readonly GoodsLine[] = shallow([])
+
+  async init(): Promise<void> {
+    const content = await this.arrival(
+      () => fetchMallOrder(this.selectId),
+      ({ order, details }) => Boolean(order) && Array.isArray(details),
+    )
+    if (!content) return
+    this.form = content.order ?? {}
+    this.lines = content.details ?? []
+    this.changed = false
+    this.loading = 'done'
+  }
+
+  // ---- how the order stands ----
+
+  /** A line has been changed since the order was loaded. */
+  private changed = false
+
+  /** Opened to view, or nothing more is to be fetched: goods are while an order waits for them, or somebody is at it. */
+  get still(): boolean {
+    const { orderState } = this.form
+    return this.show || Boolean(orderState && !['WAIT_PAID', 'START_STOCKING'].includes(orderState))
+  }
+
+  private get stateText(): string {
+    const { orderState, orderStateText = '' } = this.form
+    const told = orderState === 'WAIT_PAID' && !this.changed
+    if (told || isCancelled(this.form)) return orderStateText
+    return this.lines.every(isReady) ? COMPLETE : '正在备货'
+  }
+
+  get head(): Head {
+    return headOf(this.form, { label: this.stateText, mayMove: !this.still, choose: () => this.complete() })
+  }
+
+  // ---- the lines ----
+
+  search = ''
+  readonly hint = '请输入商品简码搜索'
+  readonly figureLines = 1
+  get rows(): readonly GoodsLine[] {
+    return this.lines
+  }
+  get totals() {
+    return [{ label: '数量合计', text: String(this.lines.length) }]
+  }
+
+  card(line: GoodsLine): Card {
+    const ready = isReady(line)
+    return {
+      name: line.name ?? '',
+      note: idsOf(line),
+      figures: [
+        { label: '备货数量', text: money(line.totalCount) },
+        { label: '金额', text: money(line.shouldAmount) },
+      ],
+      tint: ready ? 'complete' : '',
+      ...(ready && !this.still && { remove: () => this.stockUp(line, false), removal: '取消备货' }),
+    }
+  }
+
+  operate(line: GoodsLine): Promise<void> {
+    return this.stockUp(line, true)
+  }
+
+  private readonly codes = new CodeQueue(
+    async code => {
+      for (const { id } of spelled(this.lines, code)) {
+        const line = this.lines.find(line => line.id === id)
+        if (line && !this.left) await this.stockUp(line, true)
+      }
+      return !this.left && !this.still
+    },
+    codes => toastFailure(`未录入${codes}`, 3000),
+  )
+  find(code: string): boolean {
+    const found = spelled(this.lines, code).length > 0
+    if (found) void this.codes.add(code)
+    return found
+  }
+
+  // ---- what the server hears ----
+
+  /** One goods in two sizes has one name. */
+  private nameOf({ name = '', goodsSpec }: GoodsLine): string {
+    const several = this.lines.filter(line => line.name === name).length > 1
+    return several && goodsSpec ? `${name} ${goodsSpec}` : name
+  }
+
+  /** Says that a line lies ready, or that it was put back. */
+  private stockUp(line: GoodsLine, stockUp: boolean): Promise<void> {
+    return this.submit(async () => {
+      if (this.still || isReady(line) === stockUp) return
+      if (!(await ask(`是否确定【 ${this.nameOf(line)} 】${stockUp ? '备货成功' : '取消备货'}?`))) return
+      const reply = await sending('加载中...', () =>
+        $http.post('wxmall/wxOrders/stockUpDetail', { orderId: this.selectId, detailId: line.id, stockUp }),
+      )
+      if (!isDone(reply)) return this.readAgain(reply)
+      this.lines = this.lines.map(other => (other.id === line.id ? { ...other, hasStockUp: stockUp } : other))
+      this.changed = true
+      toastSuccess(stockUp ? COMPLETE : '取消成功')
+    })
+  }
+
+  private complete(): Promise<void> {
+    return this.submit(async () => {
+      if (this.still) return
+      if (!this.lines.every(isReady)) return toast(NOT_COMPLETE)
+      if (!(await ask(ASK_TO_COMPLETE))) return
+      const reply = await sending('加载中...', () => stockCompleted(this.selectId, this.form))
+      if (!isDone(reply)) return this.readAgain(reply)
+      // what has been reported isn't taken apart again
+      this.show = true
+      this.form.orderTypeText = COMPLETE
+      toastSuccess('订单全部备货完成')
+    })
+  }
+
+  /** The customer may have cancelled the order, or an answer was lost: only the server knows how it stands. */
+  private async readAgain(reply: ResponseEnvelope | undefined): Promise<void> {
+    if (isRefused(reply)) toastFailure(reply?.message || '操作失败', 3000)
+    await this.init()
+  }
+
+  goBack(): void {
+    back()
+  }
+}

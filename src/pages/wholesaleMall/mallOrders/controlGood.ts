@@ -1,0 +1,49 @@
+import { $calculate } from '@/common/calculate'
+import { money, toNumber } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+import { amount, type LineField, LinePopup, type PopupField } from '@/documents/goods/line-popup'
+import { isMissing } from '@/rules/amounts'
+
+const counted = (key: LineField, label: string, typed: boolean): PopupField => ({
+  ...{ key, label, typed, counts: true },
+  show: value => String(value ?? '--'),
+})
+
+/** The popup of a line that was ordered in the mall: how much is delivered, and what is really charged for it. */
+export class MallOrderLine extends LinePopup {
+  readonly title = '设定入库数量'
+  override readonly emptyIsNone = false
+
+  protected fields() {
+    return [
+      counted('count', 'SPU数量', true),
+      counted('totalCount', '商品数量', false),
+      amount(false, 'shouldAmount', '应收金额'),
+      amount(false, 'giftAmount', '优惠金额'),
+      amount(true, 'realAmount', '实收金额'),
+      { ...amount(true, 'avgPrice', '实际单价'), show: money },
+    ]
+  }
+
+  /** The line as it was when a figure took the keys. */
+  private held: GoodsLine = {}
+  override bindFocus(field: PopupField) {
+    super.bindFocus(field)
+    this.held = { ...this.goodMsg }
+  }
+
+  /** Amounts keep every decimal. While a quantity is being typed anew, the price stays as it was. */
+  protected override recompute(changed: LineField) {
+    const line = this.goodMsg
+    if (String(line[changed]) === String(this.held[changed])) {
+      const { realAmount, avgPrice, giftAmount } = this.held
+      Object.assign(line, { realAmount, avgPrice, giftAmount })
+      return
+    }
+    const { count, realAmount, avgPrice, shouldAmount } = line
+    if (changed !== 'realAmount') line.realAmount = $calculate.cheng(count, avgPrice)
+    else if (toNumber(count) !== 0) line.avgPrice = $calculate.chu(realAmount, count)
+    // of goods that the mall hasn't reckoned up yet nobody knows a discount
+    line.giftAmount = isMissing(shouldAmount) ? 0 : $calculate.jian(shouldAmount, line.realAmount)
+  }
+}

@@ -1,0 +1,136 @@
+import { expect, test, vi } from 'vitest'
+import { $http } from '@/common/http'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import { makeList } from '@/documents/list/document-list'
+import AskReason from '@/forms/AskReason.vue'
+import { overlay } from '@/platform/overlay'
+import { type GoodsRow, SelectGoods } from '@/select-model'
+import { answer, enterLine, openLine, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
+import list from '.'
+import { MallOrder } from './mall-order'
+
+const desk = useDesk()
+const FOLDER = '/pages/wholesaleMall/mallOrders'
+
+async function opened(id = '8801', query = {}) {
+  const page = new MallOrder(openScreen(`${FOLDER}/add`, { id, ...query }), list)
+  await page.init()
+  return page
+}
+const sent = async (name: string) => (await desk.requests(name)).map(({ body }) => body)
+const bar = (page: MallOrder) => page.bar().map(({ text, off }) => [text, off])
+const save = (page: MallOrder) => Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+
+test('a line is put right: what is charged follows the quantity, and the discount what is charged', async () => {
+  const page = await opened()
+  const goods = { spuNo: '1', count: 3, avgPrice: 3.33, realAmount: 10, shouldAmount: 12, giftAmount: 2, price: 5 }
+  const put = async (...steps: Parameters<typeof enterLine>[2][]) => {
+    page.tableData = [goods]
+    await enterLine(page, goods, ...steps)
+    const { count, avgPrice, realAmount, giftAmount, price } = page.tableData[0]!
+    return [count, avgPrice, realAmount, giftAmount, price].map(Number)
+  }
+  expect(await put({ avgPrice: '2.5' })).toEqual([3, 2.5, 7.5, 4.5, 5])
+  expect(await put({ count: '4' }, { realAmount: '9' })).toEqual([4, 2.25, 9, 3, 5])
+  expect(await put({ avgPrice: '1.1' })).toEqual([3, 1.1, 3.3, 8.7, 5])
+  // a quantity that is typed anew, or was only emptied, costs no cent
+  expect(await put({ count: ['', '3'] })).toEqual([3, 3.33, 10, 2, 5])
+  expect(await put({ count: '' }, { realAmount: '' })).toEqual([3, 3.33, 10, 2, 5])
+  expect(await put({ count: '0' }, { realAmount: '8' })).toEqual([0, 3.33, 8, 4, 5])
+  const popup = openLine(page, { ...goods, shouldAmount: undefined })
+  await typeInto(popup, 'count', '5')
+  expect(popup.goodMsg.giftAmount).toBe(0)
+})
+
+test('goods are added once, and the order saved as a whole before it is reported ready', async () => {
+  const page = await opened()
+  const choosing = page.selectGoods()
+  const { accept, goodsUrl, searchForm } = (await shown(SelectGoods)).props as {
+    accept: (row: GoodsRow) => Promise<boolean>
+    goodsUrl: string
+    searchForm: object
+  }
+  const { content } = await $http.get<{ content: GoodsRow[] }>(goodsUrl, { ...searchForm, 'page.size': 5 })
+  const [listed, , added] = content!.content
+  expect([await accept(listed!), overlay.toast, await accept(added!)]).toEqual([
+    false,
+    '已有该商品，请重新选择！',
+    true,
+  ])
+  ;(await shown(SelectGoods)).end(added)
+  // who closes its popup keeps one piece of it
+  await answer(ControlGood)
+  await choosing
+  expect(page.tableData[2]).toMatchObject({ count: 1, realAmount: added!.price, hasUpdate: true })
+  expect(bar(page)).toEqual([['保存', false]])
+
+  const [ready] = [page.head.handling?.choose(), page.head.handling?.choose()]
+  await say(true)
+  await ready
+  expect((await sent('8801/update')).map(({ order, details }) => [order.id, details.length])).toEqual([['8801', 3]])
+  expect(await sent('stockCompleted')).toEqual([{ orderId: '8801', orgId: '111' }])
+  expect([page.head.handling?.label, page.head.handling?.mayMove, page.unsaved]).toEqual(['备货完成', false, false])
+})
+
+test('the last line stays, and an order that was cancelled meanwhile keeps what was typed', async () => {
+  const page = await opened('8802')
+  await page.head.handling?.choose()
+  expect(overlay.toast).toBe('请将订单商品全部备货')
+  await page.card(page.tableData[0]!).remove?.()
+  await page.card(page.tableData[0]!).remove?.()
+  expect([page.tableData.length, overlay.toast]).toEqual([1, 'SPU不能为空!'])
+
+  await desk.order('on', { path: '8802/update', reply: { status: 5000, success: false, message: '订单已取消' } })
+  await save(page)
+  expect([overlay.toast, page.unsaved, page.tableData.length]).toEqual(['订单已取消', true, 1])
+  // without an answer it is sent again: the order is replaced as a whole
+  await desk.order('on', { path: '8802/update', drop: true })
+  await save(page)
+  expect(page.unsaved).toBe(true)
+  await save(page)
+  expect([overlay.toast, page.unsaved, bar(page)]).toEqual(['保存成功', false, [['保存', true]]])
+})
+
+test('an order goes back once, and as a whole, also when the answer is lost', async () => {
+  const page = await opened('8801', { return: '1' })
+  expect([page.still, page.card(page.tableData[0]!).remove, bar(page)]).toEqual([
+    true,
+    undefined,
+    [['整单退货', false]],
+  ])
+  const returning = page.bar()[0]!.run()
+  const { accept } = (await shown(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
+  await desk.order('on', { path: 'refundGoodsOrder', refuse: true })
+  expect(await accept('破损')).toBe(false)
+  await desk.order('on', { path: 'refundGoodsOrder', drop: true })
+  expect(await accept('破损')).toBe(true)
+  await Promise.all([returning, answer(AskReason)])
+  expect((await sent('refundGoodsOrder'))[1]).toEqual({ orderId: '8801', reason: '破损', hasAllRefund: true })
+  expect(bar(page)).toEqual([['整单退货', true]])
+})
+
+test('a viewed order sends nothing; its menu leads on, unless it is cancelled or sold', async () => {
+  const texts = async (id: string) => (await opened(id, { show: '1' })).menu().map(({ text }) => text)
+  expect(await Promise.all(['8801', '8804', '8805'].map(texts))).toEqual([['处理', '退货', '生成销售单'], [], []])
+  const page = await opened('8801', { show: '1' })
+  await page.operate(page.tableData[0]!)
+  await page.head.handling?.choose()
+  await page.deleteOne(page.tableData[0]!)
+  expect([page.still, page.bar(), page.tableData.length, page.head.handling?.mayMove]).toEqual([true, [], 2, false])
+  expect((await desk.requests('wxOrders')).every(({ method }) => method === 'GET')).toBe(true)
+})
+
+test('orders are found by number, store, payment, delivery and state', async () => {
+  const page = makeList(list, openScreen(`${FOLDER}/index`))
+  await vi.waitFor(() => expect(page.list.rows.length).toBe(6))
+  const found = async (values: Record<string, string>) => {
+    page.form.values = values
+    page.form.apply()
+    await page.search()
+    return page.list.rows.map(({ id }) => id)
+  }
+  expect(await found({ orderNo: '000002' })).toEqual(['8802'])
+  expect(await found({ payState: 'WEIFUKUAN', payStateText: '未付款' })).toEqual(['8803'])
+  expect(await found({ orderType: 'SELF', state: 'CANCELLED' })).toEqual(['8804'])
+  expect(await found({ orgId: '112' })).toEqual([])
+})

@@ -1,0 +1,260 @@
+import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, sending } from '@/common/http'
+import { money } from '@/common/number-format'
+import type { GoodsLine, LineOperation, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
+import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/editor/document-edit'
+import type { SaveReply } from '@/documents/editor/voucher-protocol'
+import { CodeQueue } from '@/documents/goods/code-queue'
+import type { Card, Head, Task } from '@/documents/tasks/task'
+import AskReason from '@/forms/AskReason.vue'
+import { ASK_TO_LEAVE } from '@/forms/edit'
+import {
+  ASK_TO_COMPLETE,
+  COMPLETE,
+  fetchMallOrder,
+  headOf,
+  idsOf,
+  isCancelled,
+  NOT_COMPLETE,
+  spelled,
+  stockCompleted,
+} from '@/pages/memberMall/mall-order'
+import { ask, open } from '@/platform/dialogs'
+import { push } from '@/platform/navigation'
+import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { MallOrderLine } from './controlGood'
+
+const FOLDER = '/pages/wholesaleMall/mallOrders'
+const NO_LINES = 'SPU不能为空!'
+
+/** A line that doesn't say whether it lies ready, such as a new one, counts as ready. */
+const isOpen = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
+
+/**
+ * What a wholesale customer has ordered in the mall. It is opened to view, to put its lines right, or to be returned; the
+ * menu of a viewed order leads to the other two, and to its sale.
+ */
+export class MallOrder extends DocumentEditMixin implements Task<GoodsLine> {
+  readonly headerRows = []
+  readonly nextChecks = []
+  readonly saveChecks = []
+  private readonly viewed: boolean
+  private readonly returns: boolean
+
+  constructor(...[screen, family]: ConstructorParameters<typeof DocumentEditMixin>) {
+    super(screen, family)
+    this.viewed = this.show
+    this.returns = Boolean(screen.query.return)
+    // the lines of an order that goes back stay as they are
+    if (this.returns) this.show = true
+    // what was opened from here may have changed it
+    if (this.viewed) screen.onShow.add(() => void this.init())
+  }
+
+  override get title() {
+    return '商城订单处理'
+  }
+  override get mark() {
+    return [this.form.orderStateText, 'var(--text-soft)'] as const
+  }
+  protected override isClosed(header: VoucherHeader) {
+    return isCancelled(header) || Boolean(header.billNo)
+  }
+  /** Its lines are only to be read. */
+  get still(): boolean {
+    return this.state === '3'
+  }
+
+  // ---- the order on the server ----
+
+  protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
+    const { content, ...reply } = await fetchMallOrder(this.selectId)
+    if (!content?.order) return reply
+    return { ...reply, content: { voucher: { ...content.order }, details: content.details } }
+  }
+
+  override readonly numbers = ['count', 'realAmount', 'avgPrice', 'giftAmount'] as const
+  protected override get noLines() {
+    return NO_LINES
+  }
+  protected override confirmSave() {
+    return ask('是否确认保存?')
+  }
+  protected override post(_: unknown, { details }: Pick<VoucherSaveBody, 'details'>): Promise<SaveReply> {
+    return $http.postJSON(`wsmall/wxOrders/${encodeURIComponent(this.selectId)}/update`, { order: this.form, details })
+  }
+  protected override isNamed() {
+    return true
+  }
+
+  /** The customer may have cancelled the order, or an answer was lost: only the server knows how it stands. */
+  private async readAgain(reply: ResponseEnvelope | undefined): Promise<void> {
+    if (isRefused(reply)) toastFailure(reply?.message || '操作失败', 3000)
+    await this.init()
+  }
+
+  // ---- ready, and back ----
+
+  private get mayComplete(): boolean {
+    return !this.viewed && !this.isClosed(this.form) && this.form.orderStateText !== COMPLETE
+  }
+  get head(): Head {
+    const { orderStateText: label = '' } = this.form
+    return headOf(this.form, { label, mayMove: this.mayComplete, choose: () => this.complete() })
+  }
+
+  /** Says that all goods lie ready, once the order is saved as it is on the screen. */
+  private complete(): Promise<void> {
+    return this.submit(async () => {
+      if (!this.mayComplete) return
+      if (this.tableData.some(isOpen)) return toast(NOT_COMPLETE)
+      if (!(await ask(ASK_TO_COMPLETE))) return
+      if (this.unsaved && !(await this.save(this.compose()))) return
+      const reply = await sending('加载中...', () => stockCompleted(this.selectId, this.form))
+      if (!isDone(reply)) return this.readAgain(reply)
+      this.form.orderStateText = COMPLETE
+      toastSuccess('订单全部备货完成')
+    })
+  }
+
+  private get isReturned(): boolean {
+    return this.form.refundState === 'ALL'
+  }
+  private giveBack(): Promise<void> {
+    return this.submit(() => open(AskReason, { title: '退货原因', accept: reason => this.refund(reason) }))
+  }
+  /** True when there is nothing more to ask: the order is returned, or can't be any more. */
+  private async refund(reason: string): Promise<boolean> {
+    const reply = await sending('加载中...', () =>
+      $http.postJSON('wsmall/wxOrders/refundGoodsOrder', { orderId: this.selectId, reason, hasAllRefund: true }),
+    )
+    if (isDone(reply)) {
+      this.form.refundState = 'ALL'
+      toastSuccess('退货成功！')
+    } else await this.readAgain(reply)
+    return this.isReturned || this.loading !== 'done' || this.isClosed(this.form)
+  }
+
+  // ---- what can be done ----
+
+  override menu(): MenuEntry[] {
+    if (!this.viewed || !this.form.id || this.isClosed(this.form)) return []
+    const id = encodeURIComponent(this.selectId)
+    const back = { text: '退货', run: () => push(`${FOLDER}/add?id=${id}&return=1`) }
+    return [
+      { text: '处理', run: () => push(`${FOLDER}/add?id=${id}`) },
+      ...(this.isReturned ? [] : [back]),
+      { text: '生成销售单', run: () => push(`${FOLDER}/salesOrder/add?id=${id}`) },
+    ]
+  }
+
+  override bar(): BarButton[] {
+    if (this.returns) {
+      const off = this.isReturned || this.isClosed(this.form)
+      return [{ text: '整单退货', main: true, off, run: () => this.giveBack() }]
+    }
+    return this.still ? [] : [{ text: '保存', main: true, off: !this.unsaved, run: () => this.saveOrder('NOAUDIT') }]
+  }
+
+  protected override leaveQuestion() {
+    return this.unsaved ? ASK_TO_LEAVE : undefined
+  }
+  override goBack() {
+    return this.toList()
+  }
+
+  /** Only the lines are the user's: the header is the server's, as it is now. */
+  override takeUp(_: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean) {
+    super.takeUp(this.form, lines, unconfirmed)
+  }
+  override showKept(form: VoucherHeader, lines: readonly GoodsLine[]) {
+    super.showKept({ ...form, ...this.form }, lines)
+  }
+
+  // ---- goods ----
+
+  override readonly searchForm: Parameters = { wxType: 'WS', hasSpec: 0 }
+  override get pickerType() {
+    return ''
+  }
+  override pickerScope() {
+    return { orgId: this.form.merchantId }
+  }
+  override pickerOptions() {
+    return { hasUrl: true, goodsUrl: 'wsmall/wxGoods/selectSkuGoods', hiddenSupplier: true }
+  }
+  protected override async mayRepeat({ goodsUuid }: GoodsLine) {
+    const repeated = Boolean(goodsUuid) && this.tableData.some(line => line.goodsUuid === goodsUuid)
+    if (repeated) toast('已有该商品，请重新选择！')
+    return !repeated
+  }
+  /** A chosen goods is a line at once, of one piece: the popup only changes it. */
+  protected override picked(goods: GoodsLine): LineOperation {
+    const { price } = goods
+    const added = { hasUpdate: true, hasRefund: false, oldPrice: price, avgPrice: price, count: 1, realAmount: price }
+    const item = { ...goods, ...added }
+    this.editGood(-1, item)
+    return { item, type: 'add', index: this.tableData.length - 1 }
+  }
+  control(operation: LineOperation) {
+    return new MallOrderLine(this, operation)
+  }
+  override async deleteOne(line: GoodsLine) {
+    if (this.tableData.length > 1) await super.deleteOne(line)
+    else toast(NO_LINES)
+  }
+
+  // ---- the lines on the screen ----
+
+  search = ''
+  readonly hint = '请输入商品简码搜索'
+  get tools() {
+    return [{ icon: 'iconxinzeng', label: '添加商品', run: () => this.selectGoods() }]
+  }
+  get rows() {
+    return this.tableData
+  }
+  readonly figureLines = 3
+  override get totals() {
+    return [{ label: '数量合计', text: String(this.tableData.length) }]
+  }
+
+  card(line: GoodsLine): Card {
+    const { count, totalCount, shouldAmount, giftAmount, realAmount, avgPrice, hasStockUp } = line
+    return {
+      name: line.spuName || line.name || '',
+      note: idsOf(line),
+      figures: [
+        { label: 'SPU数量', text: String(count ?? '') },
+        { label: '商品数量', text: String(totalCount ?? '--') },
+        { label: '应收金额', text: money(shouldAmount) },
+        { label: '优惠金额', text: money(giftAmount) },
+        { label: '实收金额', text: money(realAmount), colour: 'var(--background-deep)' },
+        { label: '实际单价', text: money(avgPrice) },
+      ],
+      tint: Number(hasStockUp) ? 'complete' : '',
+      ...(!this.still && { remove: () => this.deleteOne(line) }),
+    }
+  }
+
+  operate(item: GoodsLine): Promise<void> {
+    return this.operateGoods({ item, type: 'edit', index: this.tableData.indexOf(item) })
+  }
+
+  private readonly codes = new CodeQueue(
+    async code => {
+      const places = spelled(this.tableData, code).map(line => this.tableData.indexOf(line))
+      for (const place of places) {
+        const line = this.tableData[place]
+        if (line && !this.left) await this.operate(line)
+      }
+      return !this.left && !this.still
+    },
+    codes => toastFailure(`未录入${codes}`, 3000),
+    () => this.submitLoading,
+  )
+  find(code: string): boolean {
+    const found = spelled(this.tableData, code).length > 0
+    if (found) void this.codes.add(code)
+    return found
+  }
+}
