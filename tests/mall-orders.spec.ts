@@ -1,0 +1,81 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+test("a member's order is fetched by short code and by tap, and reported ready", async ({ page }) => {
+  await signIn(page)
+  const order = new DocumentSteps(page)
+  const { button, text } = order
+  await button('订单管理').first().click()
+  await button('开始备货').click()
+  await order.confirm()
+  await expect(button('正在备货')).toBeVisible()
+
+  await expect(page.getByLabel('请输入商品简码搜索')).toBeFocused()
+  // the first and the third are one goods in two sizes
+  await page.keyboard.type('ysyxsdbg')
+  await page.keyboard.press('Enter')
+  await expect(text('云杉优选苏打饼干 100g')).toBeVisible()
+  await order.confirm()
+  await expect(text('云杉优选苏打饼干 200g')).toBeVisible()
+  await order.confirm()
+  await button('正在备货').click()
+  await expect(text('请将订单商品全部备货')).toBeVisible()
+  await text('云杉优选苏打饼干（整箱）').click()
+  await order.confirm()
+  await button('取消备货云杉优选苏打饼干（整箱）').click()
+  await order.confirm()
+  await text('云杉优选苏打饼干（整箱）').click()
+  await order.confirm()
+
+  await button('备货完成').click()
+  await order.confirm()
+  await expect(text('订单全部备货完成')).toBeVisible()
+  await expect(page.getByLabel('请输入商品简码搜索')).toBeHidden()
+  await page.goBack()
+  await expect(button('开始备货')).toBeHidden()
+})
+
+test('a wholesale order is put right, reported ready and returned; unsaved lines outlive the app', async ({ page }) => {
+  await signIn(page)
+  const order = new DocumentSteps(page)
+  const { button, text, sheet } = order
+  const lead = async (entry: string) => {
+    await button('更多').last().click()
+    await button(entry).click()
+  }
+  await button('订单管理').last().click()
+  await button('查看').first().click()
+  await expect(text('数量合计：2')).toBeVisible()
+  await lead('处理')
+
+  await text('应收金额：11.40').click()
+  await order.type('4')
+  await order.enter()
+  await expect(text('实收金额：22.80')).toBeVisible()
+  await button('添加商品').click()
+  await sheet('选择商品').getByText('400g').first().click()
+  await order.enter()
+  await expect(text('数量合计：3')).toBeVisible()
+
+  // closed without a save, and taken up again from the list
+  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('"lines":3'))
+  await signIn(page)
+  await button('订单管理').last().click()
+  await button('继续').click()
+  await expect(text('实收金额：22.80')).toBeVisible()
+  await button('备货中').click()
+  await order.confirm()
+  await expect(text('订单全部备货完成')).toBeVisible()
+  await page.goBack()
+
+  await button('查看').first().click()
+  await expect(text('数量合计：3')).toBeVisible()
+  await lead('退货')
+  await button('整单退货').click()
+  await sheet('退货原因').getByRole('textbox').fill('客户拒收')
+  await sheet('退货原因').getByRole('button', { name: '确定' }).click()
+  await expect(text('退货成功！')).toBeVisible()
+  await page.goBack()
+  await page.goBack()
+  await expect(text('全部退货')).toBeVisible()
+})
