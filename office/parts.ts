@@ -1,6 +1,7 @@
 /** All that the office knows, one line for each function: its document types and its addresses. */
 
 export { direct } from './delivery/direct.ts'
+export { purchaseTasks } from './delivery/purchase-tasks.ts'
 export { requests } from './delivery/requests.ts'
 export { sorting } from './delivery/sorting.ts'
 export { supplied } from './delivery/supplied.ts'

@@ -130,7 +130,9 @@ const routes: Routes = {
       const supplier = findSupplier(id)!
       const { no, name, type, state } = supplier
       const purchasePrice = Number((one.purchasePrice * (1 + i * 0.05)).toFixed(2))
-      return { supplierId: id, supplierNo: no, supplierName: name, supplierType: type, no, type, state, purchasePrice }
+      const known = { supplierId: id, supplierNo: no, supplierName: name, supplierType: type }
+      const contact = i ? {} : { supplierLinker: '周经理', supplierPhone: `1380571${no}` }
+      return { ...known, ...contact, no, type, state, purchasePrice }
     })
   },
 

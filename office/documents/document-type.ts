@@ -83,6 +83,8 @@ export interface DocumentType {
   /** The field of the header that names what this document is made from: an id, or a list, also as a text. */
   madeFrom?: string
   taken?: Taken
+  /** Whether an approved document is still being worked on, so that it can be saved. */
+  worked?: (voucher: Row) => boolean
   /** By the last part of the address that takes the step, such as "confirm" or "startPicking". */
   steps?: Readonly<Record<string, Step>>
   /** What a finished save or approval by a task brings, where it isn't `order` and `details`. */

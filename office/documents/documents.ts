@@ -107,11 +107,12 @@ export class Documents implements Books {
   }
 
   #change(stored: Stored, voucher: Row, details: Row[]): Stored {
-    const { id, no, state, operatorName, operatorTime } = stored.voucher
-    if (state !== 'NOAUDIT' && state !== 'REJECT')
+    const { id, no, state, operatorName, operatorTime, handleState } = stored.voucher
+    if (state !== 'NOAUDIT' && state !== 'REJECT' && !this.types[stored.type]?.worked?.(stored.voucher))
       throw new Refusal(`单据${enumerations.state![String(state)]}，不能修改`)
     this.#tellSources(stored, 'dropped')
-    this.#write(stored, { ...voucher, id, no, state, operatorName, operatorTime }, details)
+    const kept = { id, no, state, operatorName, operatorTime, ...(handleState ? { handleState } : {}) }
+    this.#write(stored, { ...voucher, ...kept }, details)
     return stored
   }
 

@@ -1,0 +1,162 @@
+/** A centre's buyers fetch at the market what its stores need, and the warehouse takes it in. */
+
+import type { Goods } from '../company/catalogue.ts'
+import { goods, goodsTypes } from '../company/goods.ts'
+import { recordOf } from '../company/records.ts'
+import type { Context, Part, Routes } from '../desk/desk.ts'
+import { stepRoutes } from '../desk/documents.ts'
+import type { Books, DocumentType, Step } from '../documents/document-type.ts'
+import { money, pick } from '../documents/example-fields.ts'
+import { Refusal, type Row } from '../protocol/http.ts'
+
+const number = (value: unknown) => Number(value) || 0
+const total = (lines: readonly Row[], worth: (line: Row) => number) =>
+  money(lines.reduce((sum, line) => sum + worth(line), 0))
+
+const isWeighed = (one: Goods) => one.goodsType.key === goodsTypes.WEIGH.key
+const normal = goods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)
+const fresh = normal.filter(isWeighed)
+const packed = normal.filter(one => !isWeighed(one))
+
+/** What the buyer is to bring of one goods; of some he has done so. */
+function taskLine(one: Goods, n: number, { handleState }: Row): Row {
+  const weighed = isWeighed(one)
+  const [unit, ratio] = weighed ? ['筐', 10] : n % 4 === 3 ? ['箱', 6] : [one.unit, 1]
+  const adviceCount = ratio * ((n % 4) + 1)
+  const bought = handleState !== 'NO' && (handleState !== 'PICKING' || n % 3 === 0)
+  const unitCount = (n % 4) + (n % 5 === 4 ? 2 : 1)
+  const unitPrice = money(one.purchasePrice * ratio)
+  return {
+    ...{ goodsId: one.goodsId, goodsItemId: one.goodsItemId, no: one.no, code: one.code, name: one.name, img: one.img },
+    ...{ unit: one.unit, goodsSpec: one.goodsSpec, spec: one.spec, ratio: one.ratio, qualityPeriod: one.qualityPeriod },
+    ...{ spell: recordOf(one).spell, hasWeigh: weighed ? 1 : 0, adviceCount },
+    ...(bought && {
+      ...{ purchaseUnit: unit, purchaseRatio: ratio, unitCount, count: unitCount * ratio },
+      ...{ unitPrice, price: one.purchasePrice, amount: money(unitPrice * unitCount) },
+      ...{ supplierId: one.supplierId, supplierName: one.supplierName },
+      ...(weighed && { grossWeight: 11.5, tareWeight: 1.5, totalGrossWeight: 11.5 * unitCount }),
+    }),
+  }
+}
+
+const taskLines = (_: Books, voucher: Row, count: number): Row[] =>
+  Array.from({ length: count + 2 }, (_, i) => taskLine(pick(i % 2 ? packed : fresh, i * 3 + count), i, voucher)).filter(
+    (line, i, all) => all.findIndex(({ no }) => no === line.no) === i,
+  )
+
+const step = (from: readonly string[], to: string): Step => ({ field: 'handleState', from, to, refusal: '任务已入库' })
+const states = { NO: '未采购', PICKING: '正在采购', FINISH: '采购完成', STORE_IN: '采购入库' }
+
+/** Cold, with moving locations, with fixed ones, plain. */
+const warehouses = ['1013', '1014', '1012', '1011']
+
+/** What was bought, as it has come. */
+const accepted = ({ unitCount, amount, count }: Row): Row => ({
+  ...{ confirmUnitCount: unitCount, confirmAmount: amount, confirmCount: count, purchaseCount: count },
+})
+
+const types: Record<string, DocumentType> = {
+  SL_PURCHASE_TASK: {
+    prefix: 'CR',
+    settings: { purchaseTaskAddGoods: 'true', purchaseTaskDelGoods: 'true' },
+    example: n => ({
+      ...{ merchantId: '101', warehouseId: pick(warehouses, Math.floor(n / 8)), pickGroupId: '1' },
+      ...{ buyerId: n % 10 === 3 ? '3002' : '3001', purchaseId: n % 10 === 3 ? '3002' : '3001' },
+      ...{ handleState: pick(Object.keys(states), Math.floor(n / 2)), summaryVoucherNo: n % 3 ? `HZ2026000${n}` : '' },
+    }),
+    lines: taskLines,
+    texts: { handleState: states },
+    options: { purchaseStates: Object.entries(states).map(([key, text]) => ({ key, text })) },
+    steps: {
+      startHandle: step(['NO', 'FINISH'], 'PICKING'),
+      finishHandle: step(['NO', 'PICKING'], 'FINISH'),
+    },
+    worked: ({ handleState }) => handleState === 'PICKING',
+    taken: {
+      isOpen: ({ handleState }) => handleState !== 'STORE_IN',
+      refusal: no => `采购任务单【${no}】已验收`,
+      approved: () => ({ handleState: 'STORE_IN' }),
+    },
+  },
+
+  SL_PURCHASE_CONFIRM_TASK: {
+    prefix: 'CY',
+    example: (n, _, __, books) => {
+      const tasks = [...books.ofType('SL_PURCHASE_TASK').values()].filter(one => one.voucher.state === 'AUDIT')
+      const taken = [pick(tasks, n), ...(n % 3 === 1 ? [pick(tasks, n + 1)] : [])]
+      return {
+        ...{ merchantId: '101', warehouseId: pick(warehouses, n) },
+        taskVouchers: taken.map(({ id, voucher }) => ({ taskVoucherId: id, taskVoucherNo: voucher.no })),
+      }
+    },
+    lines: (books, voucher, count) =>
+      taskLines(books, { ...voucher, handleState: 'FINISH' }, count).map(line => ({ ...line, ...accepted(line) })),
+    // what the tasks are called when they come back isn't what they are called when they are sent
+    written: ({ taskVouchers, purchaseTaskVouchers: _, ...voucher }) => ({
+      ...voucher,
+      purchaseTaskVouchers: JSON.stringify(
+        ((taskVouchers ?? []) as Row[]).map(({ taskVoucherId, taskVoucherNo }) => ({
+          ...{ id: taskVoucherId, no: taskVoucherNo },
+        })),
+      ),
+    }),
+    figures: lines => ({
+      confirmCount: total(lines, line => number(line.confirmUnitCount)),
+      confirmAmount: total(lines, line => number(line.confirmAmount)),
+    }),
+    madeFrom: 'orderInfos',
+    options: {
+      states: [
+        { value: 'NOAUDIT', text: '未审核' },
+        { value: 'AUDIT', text: '已审核' },
+        { value: 'REVIEW', text: '审核中' },
+      ],
+    },
+  },
+}
+
+/** What several tasks have brought, one line for each goods and container. */
+function summary({ desk }: Context, ids: string, orgId: unknown): Row[] {
+  const lines = new Map<string, Row>()
+  for (const id of ids.split(',')) {
+    const { voucher, details } = desk.documents.find(id, 'SL_PURCHASE_TASK')
+    if (voucher.merchantId !== orgId) throw new Refusal('采购任务单不属于此机构')
+    for (const { id: _, ...line } of details) {
+      const key = `${line.goodsItemId}/${line.purchaseUnit}/${line.purchaseRatio}`
+      const before = lines.get(key)
+      const sum = (field: string, value = line[field]) => money(number(before?.[field]) + number(value))
+      const [unitCount, amount, count] = [sum('unitCount'), sum('amount'), sum('purchaseCount', line.count)]
+      const each = unitCount ? { unitPrice: money(amount / unitCount), price: money(amount / (count || 1)) } : {}
+      // how much was bought is told in containers
+      lines.set(key, { ...line, unitCount, count: unitCount, amount, purchaseCount: count, ...each })
+    }
+  }
+  return [...lines.values()]
+}
+
+const categories = [
+  { id: '1', name: '塑料筐' },
+  { id: '2', name: '纸箱' },
+]
+/** More than a page of crates; the last one has never been weighed. */
+const containers = [
+  ...Array.from({ length: 34 }, (_, i) => ({ name: `${i + 1}号筐`, weight: 0.5 + (i % 6) * 0.5, categoryId: '1' })),
+  { name: '大纸箱', weight: 0.8, categoryId: '2' },
+  { name: '旧纸箱', weight: null, categoryId: '2' },
+].map((one, i) => ({ id: String(i + 1), no: String(i + 1).padStart(3, '0'), ...one }))
+
+const routes: Routes = {
+  ...stepRoutes('voucher/purchaseTaskVouchers', 'startHandle', 'finishHandle'),
+  'GET voucher/purchaseTaskVouchers/getPurchaseTaskVoucherSummaryDetail': context => {
+    const { voucherIds, orgId } = context.call.params
+    return summary(context, String(voucherIds ?? ''), orgId)
+  },
+  'GET delivery/containerCategory/tree': () => categories,
+  'GET delivery/container': ({ call: { params } }) => {
+    const found = containers.filter(one => !params.categoryId || one.categoryId === params.categoryId)
+    const [page, size] = [number(params['page.pn']) || 1, number(params['page.size']) || 30]
+    return { total: found.length, records: found.slice((page - 1) * size, page * size) }
+  },
+}
+
+export const purchaseTasks: Part = { types, routes }

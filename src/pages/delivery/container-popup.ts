@@ -1,0 +1,112 @@
+import { $calculate, rounded } from '@/common/calculate'
+import { toNumber } from '@/common/number-format'
+import { type LineField, type LineOwner, LinePopup, type PopupField } from '@/documents/goods/line-popup'
+import { toast } from '@/platform/overlay'
+import { isWeighed } from '@/rules/weights'
+
+/** What is known of goods that are bought by the container; `ratio` is how much of them each one holds. */
+type Figure =
+  ('unitCount' | 'unitPrice' | 'amount' | 'gross' | 'tare' | 'ratio') | ('count' | 'totalGross' | 'totalTare' | 'price')
+
+const TOO_HEAVY = '皮重不得大于毛重'
+
+/**
+ * The popup of goods that are bought by the container, at a price for each, and go over the scales or don't. What was bought
+ * and what has come are told alike, under names of their own.
+ */
+export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<Page> {
+  abstract readonly names: Readonly<Record<Figure, LineField>>
+  override readonly emptyIsNone = false
+  /** So many decimals has a price that is worked out. */
+  readonly priceDecimals: number = 2
+
+  /** What the money was when the focused figure got the keys: each key works it out anew, whatever the last one made of it. */
+  protected held: Partial<Record<'unitCount' | 'unitPrice' | 'amount', unknown>> = {}
+
+  protected raw(figure: Figure): unknown {
+    return this.goodMsg[this.names[figure]]
+  }
+  protected value(figure: Figure): number {
+    return toNumber(this.raw(figure))
+  }
+  protected put(figure: Figure, value: unknown): void {
+    Object.assign(this.goodMsg, { [this.names[figure]]: value })
+  }
+  /** Writes a figure that was worked out; one that was divided by nothing stays as it was. */
+  protected work(figure: Figure, value: number, decimals = 2): void {
+    if (!Number.isNaN(value)) this.put(figure, rounded(value, decimals).toFixed(decimals))
+  }
+
+  private isWeight(key: string): boolean {
+    return key === this.names.gross || key === this.names.tare
+  }
+  private get tooHeavy(): boolean {
+    return isWeighed(this.goodMsg) && this.value('tare') > this.value('gross')
+  }
+
+  /** Gross and tare are compared once the user is done with both. */
+  override bindFocus(field: PopupField): void {
+    const before = this.focusKey
+    super.bindFocus(field)
+    if (this.focusKey === before) return
+    this.held = { unitCount: this.raw('unitCount'), unitPrice: this.raw('unitPrice'), amount: this.raw('amount') }
+    if (this.isWeight(before) && !this.isWeight(this.focusKey) && this.value('gross') && this.tooHeavy) toast(TOO_HEAVY)
+  }
+
+  /** Goods that none were bought of may still lack their weight. */
+  protected override refusal(): string | undefined {
+    return this.value('unitCount') && this.tooHeavy ? TOO_HEAVY : super.refusal()
+  }
+
+  protected override recompute(changed: LineField): void {
+    const { names } = this
+    // what was emptied may get its old value back
+    if (this.goodMsg[changed] === '') return
+    if (changed === names.unitCount) this.changeCount()
+    if (changed === names.unitPrice) this.work('amount', $calculate.cheng(this.raw('unitPrice'), this.raw('unitCount')))
+    if (changed === names.amount) this.changeAmount()
+    if (this.isWeight(changed)) this.weigh()
+    this.derive(changed)
+  }
+
+  /** Whether a line that is worth something stays so, whatever its count. */
+  protected get keepsAmount(): boolean {
+    return false
+  }
+
+  /** More or fewer containers cost more or less; what only has an amount by now gets its price from that. */
+  private changeCount(): void {
+    const { unitPrice, amount } = this.held
+    const count = this.value('unitCount')
+    const hasPrice = toNumber(unitPrice) > 0
+    this.put('unitPrice', unitPrice)
+    this.put('amount', amount)
+    if (count && toNumber(amount) && (this.keepsAmount || !hasPrice)) {
+      if (!this.blind) this.work('unitPrice', $calculate.chu(amount, count), this.priceDecimals)
+    } else this.work('amount', $calculate.cheng(unitPrice, count))
+  }
+
+  protected changeAmount(): void {
+    this.work('unitPrice', $calculate.chu(this.raw('amount'), this.raw('unitCount')), this.priceDecimals)
+  }
+
+  protected weigh(): void {
+    this.work('ratio', $calculate.jian(this.raw('gross'), this.raw('tare')))
+  }
+
+  /** Works out what the containers hold, and what that costs. */
+  protected derive(changed?: LineField, decimals = 2): void {
+    const unitCount = this.raw('unitCount')
+    this.work('count', $calculate.cheng(unitCount, this.raw('ratio')), decimals)
+    if (isWeighed(this.goodMsg)) {
+      this.work('totalGross', $calculate.cheng(unitCount, this.raw('gross')), decimals)
+      this.work('totalTare', $calculate.cheng(unitCount, this.raw('tare')), decimals)
+    }
+    // an amount that rounding made nothing says nothing of the price; and a price that is hidden goes out as it was
+    const tells = this.value('amount') || !this.value('unitPrice') || changed === this.names.amount
+    if (tells && !this.blind) {
+      const price = $calculate.chu(this.raw('amount'), this.raw('count'))
+      this.work('price', price, Math.max(decimals, this.priceDecimals))
+    }
+  }
+}

@@ -1,0 +1,113 @@
+import { $calculate, rounded } from '@/common/calculate'
+import { countFormat, money, toNumber } from '@/common/number-format'
+import { amount, type LineField, type PopupChoice, type PopupField, price } from '@/documents/goods/line-popup'
+import { open } from '@/platform/dialogs'
+import { amountWord, isWeighed, kilogramsIn } from '@/rules/weights'
+import { ContainerPopup } from '../container-popup'
+import { SelectGoodsSupplier } from './pickers'
+import type { PurchaseTask } from './purchase-task'
+import SelectContainer from './SelectContainer.vue'
+
+const figure = (key: LineField, label: string, typed = true, show = (value: unknown) => money(value)): PopupField => ({
+  key,
+  label,
+  show,
+  typed,
+})
+
+/** What a buyer has bought of one goods, of whom, and in what. */
+export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
+  override readonly title = '设定采购数量'
+  override readonly needsDate = true
+  override get mustDate() {
+    return false
+  }
+  override readonly names = {
+    ...({ unitCount: 'unitCount', unitPrice: 'unitPrice', amount: 'amount', ratio: 'purchaseRatio' } as const),
+    ...({ gross: 'grossWeight', tare: 'tareWeight', count: 'count', price: 'price' } as const),
+    ...({ totalGross: 'totalGrossWeight', totalTare: 'totalTareWeight' } as const),
+  }
+
+  override start(): void {
+    const line = this.goodMsg
+    if (this.isNew) {
+      Object.assign(line, { purchaseRatio: line.ratio, unitPrice: line.purchasePrice })
+      this.work('price', $calculate.chu(line.purchasePrice, toNumber(line.ratio) || 1))
+    }
+    line.purchaseUnit ||= line.unit
+    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = 1
+    if (!toNumber(line.grossWeight)) line.grossWeight = 1
+    line.tareWeight ||= 0
+    // what one piece is to cost tells what a container of them does
+    if (!toNumber(line.unitPrice) && toNumber(line.price)) {
+      this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio))
+    }
+  }
+
+  protected fields(): PopupField[] {
+    const { purchaseUnit = '', unit = '' } = this.goodMsg
+    if (isWeighed(this.goodMsg)) {
+      const each = `每（${purchaseUnit}）`
+      return [
+        figure('unitCount', '采购数'),
+        figure('grossWeight', `${each}毛重`),
+        figure('tareWeight', `${each}皮重`),
+        figure('purchaseRatio', `${each}净重`, false),
+        { ...price(true, 'unitPrice', `${each}单价`), show: value => money(value) },
+        amount(true, 'amount', '采购金额'),
+        figure('totalGrossWeight', '毛重合计', false),
+        figure('count', '净重合计', false),
+      ]
+    }
+    const whole = purchaseUnit === unit
+    return [
+      figure('unitCount', whole ? '采购数量' : `采购（${purchaseUnit}）数`, true, countFormat),
+      ...(whole ? [] : [figure('purchaseRatio', `包含（${unit}）数`)]),
+      price(true, 'unitPrice', '采购单价'),
+      figure('count', `采购数量（${unit}）`, false, countFormat),
+      amount(true, 'amount', '采购金额'),
+    ]
+  }
+
+  override choices(): PopupChoice[] {
+    const { adviceCount, unit = '', supplierName, purchaseUnit = '', remark = '' } = this.goodMsg
+    const { item } = this.operation
+    const advice = {
+      label: `建议采购${amountWord(item.purchaseUnit || item.unit)}`,
+      text: `${money(adviceCount)}${unit}`,
+    }
+    const supplier = { label: '供应商', text: supplierName ?? '', placeholder: '请选择供应商' }
+    const container = { label: '采购容器', text: purchaseUnit, pick: () => this.pickContainer() }
+    const write = (text: string) => {
+      this.goodMsg.remark = text
+    }
+    return [
+      ...(this.isNew ? [] : [advice]),
+      { ...supplier, pick: () => this.pickSupplier() },
+      ...(isWeighed(this.goodMsg) ? [container] : []),
+      { label: '备注', text: remark, placeholder: '请输入备注', write },
+    ]
+  }
+
+  private async pickSupplier(): Promise<void> {
+    const { merchantId: orgId, warehouseId } = this.page.form
+    const row = await open(SelectGoodsSupplier, { goodsId: this.goodMsg.goodsItemId, warehouseId, orgId })
+    if (row) Object.assign(this.goodMsg, { supplierId: row.supplierId, supplierName: row.supplierName })
+  }
+
+  /** An empty container weighs what its record says, in kilograms; the goods are told in their own unit. */
+  private async pickContainer(): Promise<void> {
+    const container = await open(SelectContainer, {})
+    if (!container) return
+    const each = kilogramsIn(this.goodMsg.unit)
+    const tareWeight = each ? rounded($calculate.chu(container.weight, each), 4) : 0
+    Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
+    this.weigh()
+    this.derive(undefined, 4)
+  }
+
+  /** The buyer of a task knows what he has paid for packed goods; the rest has its price. */
+  protected override get keepsAmount() {
+    return !this.isNew && !isWeighed(this.goodMsg) && !this.blind
+  }
+}

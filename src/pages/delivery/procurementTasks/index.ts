@@ -1,0 +1,56 @@
+import { shallowReactive } from 'vue'
+import { userInfo } from '@/common/session'
+import { type Enumerated, keyOf } from '@/common/voucher'
+import { type ListKind, viewButton } from '@/documents/list/document-list'
+import { type CardRow, field, place, type Tone } from '@/lists/card-rows'
+import type { Option } from '@/select-model'
+import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
+
+const purchaseStates = shallowReactive<Option[]>([])
+
+/** How far the buying has come, in the server's words. */
+const progress: CardRow = {
+  label: '采购状态',
+  state: true,
+  words({ handleState }) {
+    const { text = '' } = (handleState ?? {}) as Partial<Enumerated>
+    const tones: Readonly<Record<string, Tone>> = { NO: 'faint', PICKING: 'warning' }
+    return text ? [{ text, tone: tones[keyOf(handleState)] ?? 'good' }] : []
+  },
+}
+
+export default {
+  title: '采购任务单',
+  voucherType: 'SL_PURCHASE_TASK',
+  priceKind: 'PURCHASE_PRICE',
+  creates: null,
+  // the signed-in buyer's own tasks
+  get filters() {
+    return { state: 'AUDIT', buyerId: userInfo().employeeId }
+  },
+  options: { purchaseStates },
+  fields: [
+    documentNo(),
+    organisationField('任务机构', { title: '采购机构' }),
+    warehouseField('任务仓库', { title: '采购仓库' }),
+    optionField('处理状态', purchaseStates, { name: 'handleState' }),
+  ],
+  states: [
+    { value: 'NOAUDIT', text: '待审核', tone: 'faint' },
+    { value: 'AUDIT', text: '待验收', tone: 'busy' },
+    { value: 'REJECT', text: '已拒收', tone: 'danger' },
+    { value: 'FINISH', text: '已验收', tone: 'good' },
+  ],
+  stateHint: null,
+  rows: [field('汇总单号', 'summaryVoucherNo'), place('采购门店'), progress],
+  totals: [],
+  buttons: [
+    viewButton,
+    {
+      text: '开始采购',
+      code: 'confirm',
+      shown: ({ handleState }) => Boolean(keyOf(handleState)) && keyOf(handleState) !== 'STORE_IN',
+      run: (page, { id }) => page.addInventory(id),
+    },
+  ],
+} satisfies ListKind

@@ -1,0 +1,43 @@
+import type { Numeric } from '@/common/number-format'
+import { keyOf } from '@/common/voucher'
+import { definePicker } from '@/select-model/picker'
+
+/** Something that goods are carried in, and what it weighs empty, in kilograms. */
+export interface Container {
+  id?: string
+  name: string
+  no?: string
+  weight?: Numeric
+}
+
+interface GoodsSupplierRow {
+  supplierId: string
+  supplierName?: string
+  supplierType?: unknown
+  supplierLinker?: string
+  supplierPhone?: string
+}
+
+const supplierTypes: Record<string, string> = {
+  NORMAL: '购销商',
+  JOINT_VENTURE: '联营商',
+  CONSIGNMENT: '代销商',
+  LEASE: '租赁',
+}
+
+/** From whom the buyer has his goods: all that supply them. */
+export const SelectGoodsSupplier = definePicker(
+  ({ goodsId, warehouseId, orgId }: { goodsId?: string; warehouseId?: string; orgId?: string }) => ({
+    title: '供应商',
+    url: 'goods/goodsSuppliers/selectGoodsSuppliers',
+    whole: true,
+    query: () => ({ goodsId, warehouseId, orgRange: 1, type: 'SL_PURCHASE_TASK', orgId }),
+    text: ({ supplierName, supplierType, supplierLinker, supplierPhone }: GoodsSupplierRow) => ({
+      head: supplierName ?? '',
+      notes: [
+        `供应商类型：${supplierTypes[keyOf(supplierType)] ?? ''}`,
+        `联系人电话：${supplierLinker || '--'} (${supplierPhone || '--'})`,
+      ],
+    }),
+  }),
+)

@@ -1,0 +1,261 @@
+import { $calculate } from '@/common/calculate'
+import { contentOf, settled } from '@/common/http'
+import { amountFormat, countFormat, priceFormat } from '@/common/number-format'
+import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader, type VoucherSaveBody } from '@/common/voucher'
+import { type BarButton, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { goodsToBuy } from '@/documents/editor/purchase-edit'
+import type { Happening } from '@/documents/editor/voucher-protocol'
+import { Handling } from '@/documents/tasks/handling'
+import { type Card, containing, type Head, type Task, type Tool, tintOf } from '@/documents/tasks/task'
+import { flattenEnums } from '@/forms/reply-fields'
+import { ask } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
+import { isNamed } from '@/rules/best-match'
+import { isWeighed } from '@/rules/weights'
+import { PurchaseTaskLine } from './controlGood'
+
+declare module '@/common/voucher' {
+  interface VoucherHeader {
+    /** For which group of stores the goods of a task are bought. */
+    pickGroupId?: string
+  }
+}
+
+const bought = ({ unitCount, purchaseRatio }: GoodsLine): number => $calculate.cheng(unitCount, purchaseRatio)
+
+/** What a buyer is to bring from the market. He saves what he has bought as a whole, as often as he likes. */
+export class PurchaseTask extends DocumentEditMixin implements Task<GoodsLine> {
+  override get title() {
+    return '采购任务单处理'
+  }
+  override hasEntry = false
+  override readonly headerRows = []
+  override readonly nextChecks = []
+  override readonly saveChecks = []
+  override readonly reportsExceptions = false
+
+  readonly handling = new Handling(this, {
+    word: '采购',
+    address: 'voucher/purchaseTaskVouchers',
+    steps: ['startHandle', 'finishHandle'],
+    closed: 'STORE_IN',
+    marked: 'PICKING',
+  })
+
+  // ---- how far the work has come ----
+
+  /** An approved task is open as long as somebody works on it. */
+  protected override isClosed({ handleState }: VoucherHeader) {
+    return handleState !== 'PICKING'
+  }
+  override get readonly() {
+    return super.readonly || !this.handling.open
+  }
+  override get mark(): readonly [string | undefined, string] {
+    return [this.form.handleStateText, 'var(--text-soft)']
+  }
+
+  override async init(happening?: Happening): Promise<boolean> {
+    // lines that no save has taken stay, whatever has become of the task
+    if (this.unsaved) return this.lookAgain()
+    if (!(await super.init(happening))) return false
+    void this.handling.begin()
+    return true
+  }
+
+  /** Learns how far the work has come: somebody else may have finished it. */
+  private async lookAgain(): Promise<boolean> {
+    const voucher = contentOf(await settled(this.fetchVoucher()))?.voucher
+    if (!voucher || this.left) return false
+    const { handleState, handleStateText } = flattenEnums(voucher)
+    Object.assign(this.form, { handleState, handleStateText })
+    return true
+  }
+
+  stepped(): void {
+    this.happened(this.unsaved ? 'edited' : 'opened')
+    // that it has begun is no change by somebody else
+    if (!this.unsaved) void this.readBase()
+  }
+
+  private finishing = false
+  /** Whoever calls the work done has saved it. */
+  async mayFinish(): Promise<boolean> {
+    if (!this.unsaved) return true
+    this.finishing = true
+    await this.saveOrder('NOAUDIT').finally(() => {
+      this.finishing = false
+    })
+    return !this.unsaved
+  }
+
+  // ---- unsaved work ----
+
+  /** How far the work has come is told by the task, not by what was kept of it. */
+  private asItStands(kept: VoucherHeader): VoucherHeader {
+    const { handleState, handleStateText } = this.form
+    return { ...kept, handleState, handleStateText }
+  }
+  override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean) {
+    super.takeUp(this.asItStands(form), lines, unconfirmed)
+    this.hasEntry = false
+  }
+  override showKept(form: VoucherHeader, lines: readonly GoodsLine[]) {
+    super.showKept(this.asItStands(form), lines)
+  }
+
+  protected override leaveQuestion() {
+    return this.unsaved ? '单据编辑后未保存，是否确认返回？' : undefined
+  }
+  override goBack() {
+    return this.toList()
+  }
+
+  // ---- saving ----
+
+  protected override get needsLines() {
+    return false
+  }
+  protected override extras() {
+    return { state: this.form.state }
+  }
+  protected override async confirmSave() {
+    return this.finishing || ask('是否确认保存?')
+  }
+  protected override isNamed() {
+    return true
+  }
+  protected override async sendForm(...sent: ['NOAUDIT' | 'AUDIT', VoucherSaveBody]) {
+    const saved = await super.sendForm(...sent)
+    if (!saved && this.unsaved) await this.lookAgain()
+    return saved
+  }
+
+  override bar(): BarButton[] {
+    if (!this.handling.open) return []
+    return [{ text: '保存', main: true, off: this.state === '2', run: () => this.saveOrder('NOAUDIT') }]
+  }
+
+  // ---- on the screen ----
+
+  get head(): Head {
+    const { no, purchaseName = '', warehouseName = '', state, checkTime, checkName } = this.form
+    const checked = [checkTime, checkName && `(${checkName})`].filter(Boolean).join(' \u00a0')
+    return {
+      over: no ?? '',
+      name: purchaseName,
+      facts: [
+        { label: '采购仓库', text: warehouseName },
+        ...(state === 'AUDIT' ? [{ label: '审核日期', text: checked }] : []),
+      ],
+      handling: this.handling,
+    }
+  }
+
+  search = ''
+  readonly hint = '请输入商品简码搜索'
+  get rows(): readonly GoodsLine[] {
+    return containing(this.tableData, this.search, 'spell')
+  }
+  override get totals() {
+    return [{ label: '数量合计', text: String(this.tableData.length) }]
+  }
+
+  readonly figureLines = 2
+  card(line: GoodsLine): Card {
+    const kind = this.priceKind()
+    const weighed = isWeighed(line)
+    return {
+      name: line.name ?? '',
+      note: line.no,
+      figures: [
+        { label: weighed ? '建议重量' : '建议数量', text: countFormat(line.adviceCount) },
+        { label: weighed ? '采购净重' : '采购数量', text: countFormat(bought(line)) },
+        { label: '采购单价', text: priceFormat(line.price, kind) },
+        { label: '采购金额', text: amountFormat(line.amount, kind) },
+      ],
+      tint: tintOf(bought(line), line.adviceCount),
+      remove: !this.readonly && this.settingForm.purchaseTaskDelGoods ? () => this.deleteOne(line) : undefined,
+    }
+  }
+  protected override deleteQuestion() {
+    return '是否确定要删除当前商品?'
+  }
+
+  // ---- goods ----
+
+  async operate(line: GoodsLine): Promise<void> {
+    // who could take the work up again is told how it stands
+    if (!this.handling.open && !this.show) toast(this.form.handleStateText)
+    await this.operateGoods({ item: line, type: 'edit', index: this.tableData.indexOf(line) })
+  }
+
+  /** A code that names one of the goods opens it; any other text is searched for. */
+  find(code: string): boolean {
+    const found = !this.readonly && this.tableData.some(line => isNamed(line, code))
+    if (found) void this.scanGoods(code)
+    return found
+  }
+
+  private get adds(): boolean {
+    return !this.readonly && Boolean(this.settingForm.purchaseTaskAddGoods)
+  }
+  get tools(): Tool[] {
+    if (!this.adds) return []
+    return [
+      { icon: 'iconsaoma', label: '摄像头扫码', run: () => this.scanGoods() },
+      { icon: 'iconshangpin', label: '选择商品', run: () => this.selectGoods() },
+    ]
+  }
+
+  override readonly searchForm = goodsToBuy
+  override get pickerType() {
+    return ''
+  }
+  override pickerScope() {
+    return { ...super.pickerScope(), deliveryGroupId: this.form.pickGroupId }
+  }
+  protected override lookupScope() {
+    return { ...super.lookupScope(), deliveryGroupId: this.form.pickGroupId }
+  }
+
+  /** The line that a goods has already, or a new one. */
+  protected override picked(item: GoodsLine): LineOperation {
+    const index = this.tableData.findIndex(line => line.no === item.no)
+    const listed = this.tableData[index]
+    return listed ? { item: listed, type: 'edit', index } : { item, type: 'add', index: -1 }
+  }
+  /** Goods that the task has already open over the picker, which stays. */
+  override async mayAdd(item: GoodsLine) {
+    const operation = this.picked(item)
+    if (operation.index >= 0) await this.toControl(operation)
+    return operation.index < 0
+  }
+  override async getScanGoods(code: string) {
+    const listed = this.tableData.find(line => isNamed(line, code))
+    if (listed) await this.operate(listed)
+    else if (this.adds) await super.getScanGoods(code)
+  }
+  protected override async takeFound(item: GoodsLine | undefined, code: string) {
+    if (item) await this.toControl(this.picked(item))
+    else await super.takeFound(item, code)
+  }
+
+  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
+    const { unit: purchaseUnit, sellWay, goodsType } = item
+    const hasWeigh = item.hasWeigh ?? (keyOf(goodsType) === 'WEIGH' ? 1 : 0)
+    return { ...item, purchaseUnit, hasWeigh, goodsType: keyOf(goodsType), sellWay: keyOf(sellWay) }
+  }
+  control(operation: LineOperation) {
+    return new PurchaseTaskLine(this, operation)
+  }
+  /** What has been bought lies in no warehouse yet. */
+  override locationSides() {
+    return []
+  }
+  override editGood(index: number, line: GoodsLine) {
+    super.editGood(index, line)
+    // a new line is there to be seen
+    if (index < 0) this.search = ''
+  }
+}

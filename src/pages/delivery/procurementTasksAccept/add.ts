@@ -1,0 +1,126 @@
+import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
+import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { attachments, date, type HeaderRow, handler, remark, untilNumbered } from '@/documents/editor/header-rows'
+import { organisation, warehouse } from '@/documents/editor/place-rows'
+import { read, readWarehouse, sources, sourcesText } from '@/documents/editor/source-documents'
+import { runningSum } from '@/rules/amounts'
+import { AcceptedLine } from './controlGood'
+import { pickTasks, tasksIn } from './tasks'
+
+declare module '@/common/voucher' {
+  interface VoucherHeader {
+    /** The purchase tasks whose goods have come: a JSON list of their ids and numbers, as the server tells them. */
+    purchaseTaskVouchers?: string
+    /** The same, as it is told. */
+    taskVouchers?: readonly { taskVoucherId?: string; taskVoucherNo?: string }[]
+  }
+}
+
+const isAccepted = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confirmUnitCount) > 0
+
+/** The lines begin with what the buyer has told: how many of each have come is left to say. */
+const begun = (line: GoodsLine): GoodsLine => ({
+  ...line,
+  confirmGrossWeight: line.grossWeight,
+  confirmTareWeight: line.tareWeight,
+  confirmPurchaseRatio: line.purchaseRatio,
+  confirmUnitPrice: line.unitPrice,
+})
+
+const summaryAddress = 'voucher/purchaseTaskVouchers/getPurchaseTaskVoucherSummaryDetail'
+
+const tasksRow = sources({
+  label: '采购任务单',
+  field: 'purchaseTaskVouchers',
+  chosen: ({ purchaseTaskVouchers }) => tasksIn(purchaseTaskVouchers),
+  enabled: page => !page.selectId,
+  choose: ({ form }) => pickTasks(form, tasksIn(form.purchaseTaskVouchers)),
+  async take(tasks, { tableData }): Promise<Change | undefined> {
+    const [first] = tasks
+    const { merchantId, merchantName } = first
+    const query = { orgId: merchantId, voucherIds: tasks.map(({ id }) => id).join(',') }
+    const [lines, place] = await Promise.all([read<GoodsLine[]>(summaryAddress, query), readWarehouse(first)])
+    if (!Array.isArray(lines)) return undefined
+    const { warehouseId, warehouseName, locationManage } = first
+    return {
+      ask: tableData.some(isAccepted) && '切换采购任务单会清空单据明细，是否确认切换？',
+      header: {
+        ...{ merchantId, merchantName, warehouseId, warehouseName, locationManage, ...place },
+        purchaseTaskVouchers: sourcesText(tasks),
+      },
+      lines: lines.map(begun),
+    }
+  },
+})
+
+/** What a centre's buyers have brought, as the warehouse takes it in. */
+export default class PurchaseAcceptance extends DocumentEditMixin {
+  override readonly sourceFields = ['purchaseTaskVouchers', 'orderId', 'orderNo'] as const
+
+  readonly headerRows: readonly HeaderRow[] = [
+    tasksRow,
+    ...untilNumbered([organisation('采购机构'), warehouse('采购仓库', { clearsLines: 'moving' })]),
+    date('采购日期'),
+    handler(),
+    remark,
+    attachments,
+  ]
+  readonly saveChecks: readonly Check[] = [
+    ['merchantId', '请选择采购机构'],
+    ['warehouseId', '请选择采购仓库'],
+  ]
+  readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
+
+  protected override extras(): Partial<VoucherHeader> {
+    const tasks = tasksIn(this.form.purchaseTaskVouchers)
+    if (tasks.length === 0) return { platform: 'XCX' }
+    return {
+      platform: 'XCX',
+      taskVouchers: tasks.map(({ id, no }) => ({ taskVoucherId: id, taskVoucherNo: no })),
+      orderInfos: sourcesText(tasks),
+    }
+  }
+
+  // ---- lines ----
+
+  /** Nothing comes that no task has brought. */
+  override get inDocument() {
+    return true
+  }
+  override mayDelete({ purchaseCount }: GoodsLine) {
+    return toNumber(purchaseCount) <= 0 || !this.form.purchaseTaskVouchers
+  }
+  control(operation: LineOperation) {
+    return new AcceptedLine(this, operation)
+  }
+
+  override readonly showsDate = true
+  override get noteLines() {
+    return super.noteLines + 1
+  }
+  override lineUnit({ purchaseUnit = '' }: GoodsLine) {
+    return purchaseUnit
+  }
+  override lineFigures({ count, price, amount }: GoodsLine) {
+    const kind = this.priceKind()
+    return [`采购:${countFormat(count)}`, priceFormat(price, kind), amountFormat(amount, kind)] as const
+  }
+  override moreFigures({ confirmUnitCount, purchaseUnit = '', confirmUnitPrice, confirmAmount }: GoodsLine) {
+    const kind = this.priceKind()
+    const accepted = `验收:${countFormat(confirmUnitCount)} ${purchaseUnit}`
+    return [[accepted, priceFormat(confirmUnitPrice, kind), amountFormat(confirmAmount, kind)]] as const
+  }
+  override lineTone(line: GoodsLine) {
+    return isAccepted(line) ? '' : 'missing'
+  }
+
+  private readonly came = runningSum<GoodsLine>(line => toNumber(line.confirmUnitCount))
+  private readonly worthIs = runningSum<GoodsLine>(line => toNumber(line.confirmAmount))
+  override get totals() {
+    return [
+      { label: '验收数量', text: countFormat(this.came(this.tableData)) },
+      { label: '验收金额', text: amountFormat(this.worthIs(this.tableData), this.priceKind()) },
+    ]
+  }
+}

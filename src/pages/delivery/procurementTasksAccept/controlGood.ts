@@ -1,0 +1,86 @@
+import { $calculate } from '@/common/calculate'
+import { countFormat, type Numeric, toNumber } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+import type { LineField, PopupChoice, PopupField } from '@/documents/goods/line-popup'
+import { isWeighed } from '@/rules/weights'
+import { ContainerPopup } from '../container-popup'
+import type PurchaseAcceptance from './add'
+
+declare module '@/common/voucher' {
+  interface GoodsLine {
+    /** What has come of goods that were bought by the container, under names of its own. */
+    confirmUnitPrice?: Numeric
+    confirmPurchaseRatio?: Numeric
+    confirmGrossWeight?: Numeric
+    confirmTareWeight?: Numeric
+    confirmTotalCount?: Numeric
+    confirmTotalGrossWeight?: Numeric
+    confirmTotalTareWeight?: Numeric
+    confirmPrice?: Numeric
+  }
+}
+
+const figure = (key: LineField, label: string, more: Partial<PopupField> = {}): PopupField => ({
+  ...{ key, label, show: countFormat, typed: true },
+  ...more,
+})
+const cost = { kind: 'line' } as const
+const shownOnly = { typed: false }
+
+/** What has come of one goods. */
+export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
+  override readonly title = '设定验收数量'
+  override readonly needsDate = true
+  override readonly priceDecimals = 4
+  override readonly names = {
+    ...({ unitCount: 'confirmUnitCount', unitPrice: 'confirmUnitPrice', amount: 'confirmAmount' } as const),
+    ...({ ratio: 'confirmPurchaseRatio', gross: 'confirmGrossWeight', tare: 'confirmTareWeight' } as const),
+    ...({ count: 'confirmCount', price: 'confirmPrice' } as const),
+    ...({ totalGross: 'confirmTotalGrossWeight', totalTare: 'confirmTotalTareWeight' } as const),
+  }
+
+  protected fields(): PopupField[] {
+    const fields = [
+      figure('confirmUnitCount', '验收容器数量'),
+      figure('confirmUnitPrice', '验收容器单价', cost),
+      figure('confirmAmount', '验收金额', cost),
+    ]
+    if (!isWeighed(this.goodMsg)) return fields
+    return [
+      ...fields,
+      figure('confirmGrossWeight', '验收单位毛重'),
+      figure('confirmTareWeight', '验收单位皮重'),
+      figure('confirmPurchaseRatio', '验收单位净重'),
+      figure('confirmTotalGrossWeight', '验收毛重合计', shownOnly),
+      figure('confirmTotalTareWeight', '验收皮重合计', shownOnly),
+      figure('confirmCount', '验收净重合计', shownOnly),
+    ]
+  }
+
+  override choices(): PopupChoice[] {
+    const { purchaseUnit = '', unitCount } = this.goodMsg
+    return [
+      { label: '采购容器', text: purchaseUnit },
+      { label: '采购数量', text: String(unitCount ?? '') },
+    ]
+  }
+
+  /** So many containers have come as the amount pays for; where none has a price, the amount tells it. */
+  protected override changeAmount(): void {
+    const { unitPrice, unitCount } = this.held
+    this.put('unitCount', unitCount)
+    if (toNumber(unitPrice) === 0) super.changeAmount()
+    else if (this.value('amount')) this.work('unitCount', $calculate.chu(this.raw('amount'), unitPrice))
+  }
+
+  /** A tare above the gross is a weight that isn't typed to its end. */
+  protected override weigh(): void {
+    if (this.value('tare') <= this.value('gross')) super.weigh()
+  }
+
+  protected override derive(changed?: LineField): void {
+    super.derive(changed)
+    const { confirmCount, ratio }: GoodsLine = this.goodMsg
+    this.goodMsg.confirmTotalCount = $calculate.cheng(confirmCount, ratio).toFixed(2)
+  }
+}

@@ -1,0 +1,53 @@
+import { shallowReactive } from 'vue'
+import { amountFormat, countFormat } from '@/common/number-format'
+import { audited, inReview, type ListKind, noAudit } from '@/documents/list/document-list'
+import { type CardRow, checkedBy, countAndAmount, madeBy, place } from '@/lists/card-rows'
+import type { Option } from '@/select-model'
+import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
+import { tasksIn } from './tasks'
+
+const states = shallowReactive<Option[]>([])
+
+/** The first of the tasks whose goods have come; it stands out where there are more. */
+const task: CardRow = {
+  label: '任务单号',
+  text({ purchaseTaskVouchers }) {
+    const tasks = tasksIn(purchaseTaskVouchers)
+    return tasks.length > 1 ? '' : tasks[0]?.no
+  },
+  words({ purchaseTaskVouchers }) {
+    const [first, ...more] = tasksIn(purchaseTaskVouchers)
+    return first?.no && more.length > 0 ? [{ text: first.no, tone: 'busy' }] : []
+  },
+}
+
+export default {
+  title: '采购任务验收单',
+  heading: '采购任务验收',
+  voucherType: 'SL_PURCHASE_CONFIRM_TASK',
+  priceKind: 'PURCHASE_PRICE',
+  options: { states },
+  fields: [
+    documentNo(),
+    organisationField('采购机构'),
+    warehouseField('采购仓库', { title: '采购仓库' }),
+    optionField('单据状态', states),
+  ],
+  states: [noAudit, audited, inReview],
+  stateHint: null,
+  rows: [
+    task,
+    place('采购门店'),
+    countAndAmount('采购数量金额'),
+    {
+      label: '验收数量金额',
+      text: ({ confirmCount, confirmAmount }, kind) =>
+        `${countFormat(confirmCount)} / ${amountFormat(confirmAmount, kind)}`,
+      strong: true,
+    },
+    madeBy,
+    { ...checkedBy, shown: ({ checkName }) => Boolean(checkName) },
+  ],
+  totals: [],
+  foot: null,
+} satisfies ListKind

@@ -1,0 +1,39 @@
+import { amountFormat, money } from '@/common/number-format'
+import type { VoucherHeader } from '@/common/voucher'
+import { placeSearch, type SourceRef } from '@/documents/editor/source-documents'
+import { field } from '@/lists/card-rows'
+import { open } from '@/platform/dialogs'
+import { parseJson } from '@/platform/storage'
+import { SelectDocuments } from '@/select-model'
+import { documentNo } from '@/select-model/search-fields'
+
+/** The purchase tasks that an acceptance names. */
+export function tasksIn(text: unknown): SourceRef[] {
+  const tasks = parseJson<SourceRef[]>(text)
+  return Array.isArray(tasks) ? tasks.filter(task => task?.no) : []
+}
+
+/** Lets the user choose tasks whose goods have not come yet; those of one warehouse come together. */
+export function pickTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
+  const { merchantId, warehouseId } = header
+  const places = placeSearch(header, '订货', 'merchant', true)
+  return open(SelectDocuments, {
+    voucherType: 'SL_PURCHASE_TASK',
+    priceKind: 'PURCHASE_PRICE',
+    query: { merchantId, warehouseId, state: 'AUDIT', hasNoUse: true },
+    fields: [documentNo(), ...places.fields],
+    values: places.values,
+    rows: [
+      field('组织机构', 'merchantName'),
+      field('仓库', 'warehouseName'),
+      { label: '单据数量', text: ({ count }) => money(count) },
+      { label: '单据金额', text: ({ amount }, kind) => amountFormat(amount, kind) },
+      { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },
+    ],
+    chosen,
+    many: true,
+    alike: ['merchantId', 'warehouseId'],
+    notAlike: '请选择相同机构，仓库的单据',
+    none: '请选择订货单据',
+  })
+}

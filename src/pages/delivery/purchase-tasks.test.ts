@@ -1,0 +1,396 @@
+import { expect, test, vi } from 'vitest'
+import { $http } from '@/common/http'
+import { userInfo } from '@/common/session'
+import { type GoodsLine, keyOf } from '@/common/voucher'
+import { makeEditor } from '@/documents/editor/screen'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import { DocumentListMixin } from '@/documents/list/document-list'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
+import {
+  answer,
+  enterLine,
+  openEditor,
+  openLine,
+  openScreen,
+  say,
+  shown,
+  type Typed,
+  typeInto,
+  useDesk,
+} from '@/testing/desk'
+import tasks from './procurementTasks'
+import type { PurchaseTaskLine } from './procurementTasks/controlGood'
+import { SelectGoodsSupplier } from './procurementTasks/pickers'
+import { PurchaseTask } from './procurementTasks/purchase-task'
+import SelectContainer from './procurementTasks/SelectContainer.vue'
+import type PurchaseAcceptance from './procurementTasksAccept/add'
+
+const desk = useDesk()
+
+const biscuits = { goodsItemId: '1041', unit: '盒', hasWeigh: 0, spell: 'sdbg', adviceCount: 12 }
+const apples = { goodsItemId: '1168', unit: 'kg', hasWeigh: 1, spell: 'hfspg', adviceCount: 20 }
+
+const makeTask = (voucher: object = {}, details: readonly object[] = [biscuits, apples]) =>
+  desk.order('document', {
+    voucherType: 'SL_PURCHASE_TASK',
+    voucher: { state: 'AUDIT', handleState: 'PICKING', merchantId: '101', warehouseId: '1011', ...voucher },
+    details,
+  })
+
+async function openTask(id: string, query: Record<string, string> = {}): Promise<PurchaseTask> {
+  const page = makeEditor(PurchaseTask, openScreen('/pages/delivery/procurementTasks/add', { id, ...query }), tasks)
+  await page.init()
+  return page
+}
+const begun = async (voucher: object = {}, query: Record<string, string> = {}, details?: readonly object[]) =>
+  openTask((await makeTask(voucher, details)).id, query)
+
+async function save(page: PurchaseTask): Promise<void> {
+  const saved = page.saveOrder('NOAUDIT')
+  expect(await say(true)).toBe('是否确认保存?')
+  await saved
+}
+const saves = () => desk.requests('vouchers/create').then(all => all.filter(({ method }) => method === 'POST'))
+
+// ---- what follows from what ----
+
+const counted = { name: '饼干', no: '1', unit: '盒', purchaseUnit: '箱', purchaseRatio: 6, hasWeigh: 0 }
+const weighed = { name: '苹果', no: '2', unit: '斤', purchaseUnit: '筐', hasWeigh: 1 }
+
+test.each<[string, GoodsLine, Typed, GoodsLine]>([
+  [
+    'the first count leaves the given price',
+    { ...counted, unitPrice: 12, price: 2 },
+    { unitCount: ['1', '10'] },
+    { unitPrice: 12, count: '60.00', amount: '120.00', price: '2.00' },
+  ],
+  [
+    'one piece tells what a container costs',
+    { ...counted, price: 2 },
+    { unitCount: '3' },
+    { unitPrice: '12.00', amount: '36.00', price: '2.00' },
+  ],
+  [
+    'a later count keeps what was paid, whatever was typed in between',
+    { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
+    { unitCount: ['0', '', '1', '15'] },
+    { unitPrice: '8.00', amount: 120, count: '90.00', price: '1.33' },
+  ],
+  [
+    'nothing bought costs nothing, at the same price',
+    { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
+    { unitCount: '0' },
+    { unitPrice: 12, amount: '0.00', count: '0.00', price: 2 },
+  ],
+  [
+    'an emptied count comes back with all that hangs on it',
+    { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
+    { unitCount: ['5', ''] },
+    { unitCount: 10, unitPrice: '12.00', amount: 120, count: '60.00' },
+  ],
+  [
+    'an amount typed before the count gives the price',
+    counted,
+    { amount: '90', unitCount: '3' },
+    { amount: '90', unitPrice: '30.00', price: '5.00' },
+  ],
+  [
+    'more in each container',
+    { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
+    { purchaseRatio: '8' },
+    { count: '80.00', amount: 120, price: '1.50' },
+  ],
+  [
+    'gross, count and price of weighed goods',
+    { ...weighed, tareWeight: 2 },
+    { grossWeight: '22', unitCount: '3', unitPrice: '50' },
+    { purchaseRatio: '20.00', count: '60.00', totalGrossWeight: '66.00', totalTareWeight: '6.00', amount: '150.00' },
+  ],
+  [
+    'a count of weighed goods costs more',
+    { ...weighed, grossWeight: 22, tareWeight: 2, purchaseRatio: 20, unitCount: 3, unitPrice: 50, amount: 150 },
+    { unitCount: '4' },
+    { amount: '200.00', count: '80.00', price: '2.50' },
+  ],
+])('a buyer types: %s', async (_, item, typed, result) => {
+  const page = await begun()
+  page.tableData = [item]
+  const { line } = await enterLine(page, item, typed)
+  expect(line).toMatchObject(result)
+})
+
+test('a container brings its own weight, in the unit of the goods; a tare above the gross is not stored', async () => {
+  const page = await begun()
+  for (const [unit, tare] of Object.entries({ 斤: 3, kg: 1.5, 克: 1500, 盒: 0 })) {
+    const popup = openLine<PurchaseTaskLine>(page, { ...weighed, unit, purchaseUnit: '' })
+    const pick = popup.choices().find(({ label }) => label === '采购容器')!.pick!
+    await Promise.all([pick(), answer(SelectContainer, { name: '3号筐', weight: 1.5 })])
+    expect([popup.goodMsg.purchaseUnit, popup.goodMsg.tareWeight]).toEqual(['3号筐', tare])
+    await Promise.all([pick(), answer(SelectContainer, { name: '旧纸箱', weight: null })])
+    expect(popup.goodMsg.tareWeight).toBe(0)
+  }
+  const popup = openLine<PurchaseTaskLine>(page, { ...weighed, tareWeight: 2 })
+  await typeInto(popup, 'unitCount', '3')
+  expect([await popup.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不得大于毛重'])
+  await typeInto(popup, 'grossWeight', '1')
+  expect(overlay.toast).toBe('皮重不得大于毛重')
+  await typeInto(popup, 'grossWeight', '12')
+  expect(await popup.changeValue('enter')).toMatchObject({ purchaseRatio: '10.00', count: '30.00' })
+})
+
+// ---- the task ----
+
+test('whoever opens a task for it begins it; who only views it begins, changes and saves nothing', async () => {
+  const { id } = await makeTask({ handleState: 'NO' })
+  const viewed = await openTask(id, { show: '1' })
+  await viewed.handling.choose()
+  await viewed.operate(viewed.rows[0]!)
+  expect([viewed.tools, viewed.bar(), viewed.card(viewed.rows[0]!).remove, dialogs.length]).toEqual([
+    [],
+    [],
+    undefined,
+    0,
+  ])
+  expect(viewed.handling.label).toBe('未采购')
+
+  const page = await openTask(id)
+  await vi.waitUntil(() => page.handling.open)
+  expect([page.handling.label, page.tools.length, page.bar().length, page.unsaved]).toEqual(['正在采购', 2, 1, false])
+  expect((await desk.requests('startHandle')).length).toBe(1)
+})
+
+test('every line is saved whatever the search hides, with the state as it was; one without an answer stays unsaved', async () => {
+  const page = await begun()
+  void page.operate(page.rows[1]!)
+  const opened = await shown(ControlGood)
+  expect((opened.props.popup as PurchaseTaskLine).operation).toMatchObject({ type: 'edit', index: 1 })
+  opened.end()
+  await enterLine(page, page.tableData[1]!, { unitCount: '2' })
+  page.search = 'SDB'
+  expect([page.rows.length, page.totals[0]!.text]).toEqual([1, '2'])
+  await desk.order('on', { path: 'vouchers/create', drop: true })
+  await save(page)
+  expect([page.unsaved, page.tableData[1]!.unitCount]).toEqual([true, '2'])
+
+  await save(page)
+  expect([page.unsaved, overlay.toast, page.search, page.bar()[0]!.off]).toEqual([false, '保存成功', 'SDB', true])
+  const { body } = (await saves()).at(-1)!
+  expect([body.details.length, body.voucher.state, body.voucher.handleState]).toEqual([2, 'AUDIT', 'PICKING'])
+  await page.goBack()
+  expect(dialogs.length).toBe(0)
+})
+
+test('calling the work done saves first, and does nothing when that fails', async () => {
+  const page = await begun()
+  const done = async () => {
+    const moved = page.handling.moveTo('FINISH')
+    return [await say(true), await moved, page.handling.label]
+  }
+  await enterLine(page, page.tableData[0]!, { unitCount: '2' })
+  await desk.order('on', { path: 'vouchers/create', reply: { status: 5000, success: false, message: '稍后再试' } })
+  expect(await done()).toEqual(['是否确认采购成功?', false, '正在采购'])
+  expect([overlay.toast, page.unsaved, (await desk.requests('finishHandle')).length]).toEqual(['稍后再试', true, 0])
+  expect(await done()).toEqual(['是否确认采购成功?', true, '采购完成'])
+  expect([(await saves()).length, page.readonly, page.unsaved]).toEqual([2, true, false])
+  await page.operate(page.rows[0]!)
+  expect([overlay.toast, dialogs.length]).toEqual(['采购完成', 0])
+})
+
+test('a task that a colleague has finished can be taken up again with what was typed', async () => {
+  const page = await begun()
+  await enterLine(page, page.tableData[0]!, { unitCount: '2' })
+  await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
+  await save(page)
+  expect([page.handling.label, page.unsaved, page.bar()]).toEqual(['采购完成', true, []])
+
+  await desk.order('on', { path: 'startHandle', reply: { status: 5000, success: false, message: '任务已入库' } })
+  const again = async () => {
+    const moved = page.handling.moveTo('PICKING')
+    await say(true)
+    return moved
+  }
+  expect([await again(), page.tableData[0]!.unitCount, page.unsaved]).toEqual([false, '2', true])
+  expect([await again(), page.tableData[0]!.unitCount, page.unsaved]).toEqual([true, '2', true])
+  await save(page)
+  expect(page.unsaved).toBe(false)
+})
+
+test('goods come by scanner or picker, each once; a line goes after a question and is missed by a save', async () => {
+  const page = await begun()
+  expect([page.find('nothing'), page.find(page.tableData[0]!.no!)]).toEqual([false, true])
+  const listed = await shown(ControlGood)
+  expect((listed.props.popup as PurchaseTaskLine).operation).toMatchObject({ type: 'edit', index: 0 })
+  listed.end()
+
+  const picking = page.selectGoods()
+  const picker = await shown(SelectGoods)
+  const { searchForm, accept } = picker.props as { searchForm: object; accept: (row: GoodsLine) => Promise<boolean> }
+  expect(searchForm).toMatchObject({ orgId: '101', warehouseId: '1011', returnSupplier: true, hasManageStock: true })
+  const twice = accept({ ...page.tableData[1]! })
+  ;(await shown(ControlGood)).end()
+  expect([await twice, dialogs.at(-1)?.component]).toEqual([false, SelectGoods])
+  picker.end()
+  await picking
+
+  void page.scanGoods('100050')
+  const popup = (await shown(ControlGood)).props.popup as PurchaseTaskLine
+  popup.start()
+  expect(popup.operation).toMatchObject({ type: 'add', index: -1 })
+  expect(popup.choices().map(({ label }) => label)).not.toContain('建议采购数量')
+  const pick = popup.choices().find(({ label }) => label === '供应商')!.pick!
+  await Promise.all([pick(), answer(SelectGoodsSupplier, { supplierId: '2001', supplierName: '海蓝' })])
+  await typeInto(popup, 'unitCount', '4')
+  page.search = 'sdb'
+  await popup.changeValue('enter')
+  dialogs.at(-1)?.end()
+  expect(page.tableData[2]).toMatchObject({ no: '100050', supplierName: '海蓝', unitCount: '4' })
+  expect(page.rows.length).toBe(3)
+
+  await save(page)
+  const gone = page.card(page.rows[0]!).remove!()
+  expect(await say(true)).toBe('是否确定要删除当前商品?')
+  await gone
+  expect([page.tableData.length, page.unsaved]).toEqual([2, true])
+  void page.goBack()
+  expect(await say(false)).toBe('单据编辑后未保存，是否确认返回？')
+})
+
+test('the list shows the signed-in buyer his own tasks, also after another one has signed in', async () => {
+  const page = new DocumentListMixin(openScreen('/pages/delivery/procurementTasks/index'), tasks)
+  await vi.waitUntil(() => page.list.rows.length > 0)
+  const buttons = (state: string) =>
+    page.buttons(page.list.rows.find(row => keyOf(row.handleState) === state)!).map(({ text }) => text)
+  expect([buttons('FINISH'), buttons('STORE_IN')]).toEqual([['查看', '开始采购'], ['查看']])
+  storage.setJson('info', { ...userInfo(), employeeId: '3002' })
+  await page.search()
+  const asked = (await desk.requests('voucher/vouchers')).filter(({ path }) => path === 'voucher/vouchers')
+  expect(asked.map(({ query }) => [query.state, query.buyerId])).toEqual([
+    ['AUDIT', '3001'],
+    ['AUDIT', '3002'],
+  ])
+})
+
+// ---- the acceptance ----
+
+const accepting = async () => {
+  const page = await openEditor<PurchaseAcceptance>('delivery/procurementTasksAccept')
+  await page.init()
+  return page
+}
+const row = (page: PurchaseAcceptance, label: string) => page.headerRows.find(one => one.label === label)!
+
+const boughtApples = { ...apples, purchaseUnit: '筐', purchaseRatio: 10, grossWeight: 12.5, tareWeight: 2.5 }
+const bought = { ...boughtApples, unitCount: 2, count: 20, unitPrice: 100, price: 10, amount: 200 }
+
+test('tasks bring their goods together; chosen anew, they ask once something has been accepted', async () => {
+  const [one, two] = [await makeTask({}, [bought]), await makeTask({}, [bought, biscuits])]
+  const page = await accepting()
+  const choose = async (...tasks: object[]) => {
+    const chosen = page.selectDkRow(row(page, '采购任务单'))
+    const props = await answer(SelectDocuments, tasks)
+    return { props, chosen }
+  }
+  const of = ({ id, no }: Record<string, unknown>) => ({
+    ...{ id, no, merchantId: '101', merchantName: '中心', warehouseId: '1011', warehouseName: '主仓' },
+  })
+  await (await choose(of(one), of(two))).chosen
+  expect(page.tableData).toMatchObject([
+    { unitCount: 4, amount: 400, confirmUnitPrice: 100, confirmGrossWeight: 12.5, confirmPurchaseRatio: 10 },
+    { unitCount: 0 },
+  ])
+  expect(page.form).toMatchObject({ merchantId: '101', warehouseId: '1011' })
+  expect([page.mayDelete(page.tableData[0]!), page.mayDelete(page.tableData[1]!)]).toEqual([false, true])
+  expect(row(page, '采购任务单').value?.(page)).toBe(`${one.no}\n${two.no}`)
+
+  await enterLine(page, page.tableData[0]!, { confirmUnitCount: '3' })
+  expect(page.tableData[0]).toMatchObject({
+    ...{ confirmAmount: '300.00', confirmCount: '30.00', confirmPrice: '10.0000' },
+    ...{ confirmTotalGrossWeight: '37.50', confirmTotalTareWeight: '7.50', confirmTotalCount: '30.00' },
+  })
+  const same = await choose(of(two), of(one))
+  await same.chosen
+  expect(same.props).toMatchObject({ query: { merchantId: '101', warehouseId: '1011', hasNoUse: true }, many: true })
+  const anew = await choose(of(one))
+  await say(false)
+  await anew.chosen
+  expect(page.tableData[0]!.confirmUnitCount).toBe('3')
+
+  const { chosen } = await choose(of(one))
+  await say(true)
+  await chosen
+  expect([page.tableData.length, page.tableData[0]!.confirmUnitCount]).toEqual([1, undefined])
+})
+
+test('an acceptance names its tasks in the words of the server, and closes them once it is approved', async () => {
+  const { id, no } = await makeTask({}, [bought])
+  const page = await accepting()
+  const chosen = page.selectDkRow(row(page, '采购任务单'))
+  await answer(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
+  await chosen
+  await page.apply({ header: { purchaseId: '3001' } })
+  page.goAdd()
+  await enterLine(page, page.tableData[0]!, { confirmUnitCount: '2' })
+  await page.saveOrder('NOAUDIT')
+  const { voucher } = (await saves()).at(-1)!.body
+  expect(voucher).toMatchObject({ platform: 'XCX', taskVouchers: [{ taskVoucherId: id, taskVoucherNo: no }] })
+  expect(JSON.parse(voucher.orderInfos)).toEqual([{ id, no }])
+  expect([row(page, '采购任务单').value?.(page), row(page, '采购任务单').enabled?.(page)]).toEqual([no, false])
+
+  const audit = page.saveOrder('AUDIT')
+  await say(true)
+  await audit
+  expect([page.state, (await openTask(id)).handling.label]).toEqual(['3', ''])
+})
+
+test.each<[string, GoodsLine, Typed, GoodsLine]>([
+  [
+    'an amount at a price',
+    { confirmUnitPrice: 20 },
+    { confirmAmount: ['1', '10', '100'] },
+    { confirmUnitCount: '5.00' },
+  ],
+  [
+    'an amount without a price',
+    { confirmUnitCount: 4 },
+    { confirmAmount: ['1', '10', '100'] },
+    { confirmUnitCount: 4, confirmUnitPrice: '25.0000' },
+  ],
+  ['a price', { confirmUnitCount: 4 }, { confirmUnitPrice: '20' }, { confirmAmount: '80.00', confirmPrice: '20.0000' }],
+  [
+    'a gross that begins below the tare',
+    { ...{ hasWeigh: 1, confirmUnitCount: 2, confirmGrossWeight: 9, confirmTareWeight: 2.5 }, confirmAmount: 40 },
+    { confirmGrossWeight: ['1', '12', '12.5'] },
+    { confirmPurchaseRatio: '10.00', confirmCount: '20.00', confirmPrice: '2.0000', confirmAmount: 40 },
+  ],
+  ['an emptied field', { confirmUnitPrice: 20 }, { confirmUnitCount: '' }, { confirmUnitCount: 0 }],
+])('what has come: %s', async (_, line, typed, result) => {
+  const page = await accepting()
+  const item = { name: '苹果', no: '2', ratio: 1, confirmPurchaseRatio: 1, ...line }
+  page.tableData = [item]
+  expect((await enterLine(page, item, typed)).line).toMatchObject(result)
+})
+
+test('another organisation or warehouse asks before the tasks and their goods go', async () => {
+  const { id, no } = await makeTask({}, [bought])
+  const page = await accepting()
+  const choose = async () => {
+    const chosen = page.selectDkRow(row(page, '采购任务单'))
+    await answer(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
+    await chosen
+  }
+  await choose()
+  const store = page.selectDkRow(row(page, '采购仓库'))
+  await answer(SelectWarehouse, { id: '1012', name: '冷库' })
+  expect(await say(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
+  await store
+  expect([page.tableData.length, page.form.purchaseTaskVouchers, page.form.warehouseId]).toEqual([0, '', '1012'])
+  await choose()
+  const other = page.selectDkRow(row(page, '采购机构'))
+  await answer(SelectMerchant, { id: '102', name: '北区中心' })
+  expect(await say(true)).toBe('切换组织机构会清空单据明细，是否确认切换？')
+  await other
+  expect([page.tableData.length, page.form.purchaseTaskVouchers, page.form.warehouseId]).toEqual([0, '', ''])
+})
