@@ -68,6 +68,8 @@ export interface PopupChoice {
   pick?: () => Promise<void>
   /** Takes the text as it is typed. */
   write?: (text: string) => void
+  /** It is seldom given, and stands beneath the figures. */
+  last?: boolean
 }
 
 /** What a popup needs of the screen whose lines it edits. */

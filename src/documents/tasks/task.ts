@@ -1,4 +1,3 @@
-import { markRaw } from 'vue'
 import { toNumber } from '@/common/number-format'
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { Note } from '@/documents/goods/goods-entry'
@@ -123,24 +122,19 @@ export function tintOf(done: unknown, advised: unknown): Tint {
   return count < goal ? 'short' : 'over'
 }
 
-/**
- * The rows of which one of the fields contains a text, in capitals or not; without a text all of them. They are the very
- * rows, also where a getter hands them on: a behaviour would wrap each of them, and none would be known again.
- */
+/** The rows of which one of the fields contains a text, in capitals or not; without a text all of them. */
 export function containing<Row extends object>(
   rows: readonly Row[],
   text: string,
   ...fields: readonly (keyof Row)[]
 ): readonly Row[] {
   const sought = text.trim().toLowerCase()
-  if (!sought) return markRaw(rows)
-  return markRaw(
-    rows.filter(row =>
-      fields.some(field =>
-        String(row[field] ?? '')
-          .toLowerCase()
-          .includes(sought),
-      ),
+  if (!sought) return rows
+  return rows.filter(row =>
+    fields.some(field =>
+      String(row[field] ?? '')
+        .toLowerCase()
+        .includes(sought),
     ),
   )
 }

@@ -164,7 +164,7 @@ test('whoever opens a task for it begins it; who only views it begins, changes a
 
 test('every line is saved whatever the search hides, with the state as it was; one without an answer stays unsaved', async () => {
   const page = await begun()
-  void page.operate(page.rows[1]!)
+  void page.operate(page.tableData[1]!)
   const opened = await shown(ControlGood)
   expect((opened.props.popup as PurchaseTaskLine).operation).toMatchObject({ type: 'edit', index: 1 })
   opened.end()
@@ -250,7 +250,7 @@ test('goods come by scanner or picker, each once; a line goes after a question a
   expect(page.rows.length).toBe(3)
 
   await save(page)
-  const gone = page.card(page.rows[0]!).remove!()
+  const gone = page.card(page.tableData[0]!).remove!()
   expect(await say(true)).toBe('是否确定要删除当前商品?')
   await gone
   expect([page.tableData.length, page.unsaved]).toEqual([2, true])

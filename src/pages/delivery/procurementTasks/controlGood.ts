@@ -85,7 +85,7 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
       ...(this.isNew ? [] : [advice]),
       { ...supplier, pick: () => this.pickSupplier() },
       ...(isWeighed(this.goodMsg) ? [container] : []),
-      { label: '备注', text: remark, placeholder: '请输入备注', write },
+      { label: '备注', text: remark, placeholder: '请输入备注', write, last: true },
     ]
   }
 

@@ -102,14 +102,16 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   override lineUnit({ purchaseUnit = '' }: GoodsLine) {
     return purchaseUnit
   }
-  override lineFigures({ count, price, amount }: GoodsLine) {
+  /** What has come leads; what was bought stands beneath it. */
+  override lineFigures({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
     const kind = this.priceKind()
-    return [`采购:${countFormat(count)}`, priceFormat(price, kind), amountFormat(amount, kind)] as const
+    const came = `验收:${countFormat(confirmUnitCount)}`
+    return [came, priceFormat(confirmUnitPrice, kind), amountFormat(confirmAmount, kind)] as const
   }
-  override moreFigures({ confirmUnitCount, purchaseUnit = '', confirmUnitPrice, confirmAmount }: GoodsLine) {
+  override moreFigures({ count, purchaseUnit = '', price, amount }: GoodsLine) {
     const kind = this.priceKind()
-    const accepted = `验收:${countFormat(confirmUnitCount)} ${purchaseUnit}`
-    return [[accepted, priceFormat(confirmUnitPrice, kind), amountFormat(confirmAmount, kind)]] as const
+    const bought = `采购:${countFormat(count)} ${purchaseUnit}`
+    return [[bought, priceFormat(price, kind), amountFormat(amount, kind)]] as const
   }
   override lineTone(line: GoodsLine) {
     return isAccepted(line) ? '' : 'missing'

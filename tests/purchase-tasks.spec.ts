@@ -1,0 +1,75 @@
+import { DocumentSteps } from './document'
+import { expect, signIn, test } from './office'
+
+test('a buyer brings what his task asks for, and more, although his phone dies; the warehouse takes it in', async ({
+  page,
+  office,
+}) => {
+  const { no } = (await office('document', {
+    voucherType: 'SL_PURCHASE_TASK',
+    voucher: {
+      ...{ state: 'AUDIT', handleState: 'NO', buyerId: '3001', purchaseId: '3001' },
+      ...{ merchantId: '101', warehouseId: '1014' },
+    },
+    details: [
+      { goodsItemId: '1172', spell: 'jfpt', hasWeigh: 1, unit: 'kg', adviceCount: 20 },
+      { goodsItemId: '1043', spell: 'sdbg', hasWeigh: 0, unit: '盒', adviceCount: 6 },
+    ],
+  })) as { no: string }
+  await signIn(page)
+  const task = new DocumentSteps(page)
+  const { button, text, sheet } = task
+  await button('采购任务').last().click()
+  await page.getByRole('article').filter({ hasText: no }).getByRole('button', { name: '开始采购' }).click()
+  await expect(button('正在采购')).toBeVisible()
+
+  await text('巨峰葡萄').click()
+  const popup = sheet('设定采购数量')
+  await popup.getByRole('button', { name: 'kg', exact: true }).click()
+  await sheet('选择商品').getByText('3号筐（003）').click()
+  await task.type('2')
+  await popup.getByText('每（3号筐）毛重').click()
+  await task.type('11.5')
+  await popup.getByText('每（3号筐）单价').click()
+  await task.type('80')
+  await task.enter()
+  await expect(text('采购净重：20.000')).toBeVisible()
+
+  await button('选择商品').click()
+  await sheet('选择商品').getByText('云杉优选苏打饼干').first().click()
+  await task.type('4')
+  await task.enter()
+  await expect(text('数量合计：3')).toBeVisible()
+
+  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('"lines":3'))
+  await signIn(page)
+  await button('采购任务').last().click()
+  await button('继续').click()
+  await expect(text('采购净重：20.000')).toBeVisible()
+  // what isn't saved yet goes first
+  await button('正在采购').click()
+  await sheet('选择采购状态').getByText('采购完成').click()
+  await task.confirm()
+  await expect(button('采购完成')).toBeVisible()
+  await page.goBack()
+  await expect(button('继续')).toBeHidden()
+  await page.goBack()
+
+  await task.create('采购任务验收')
+  await text('点击选择采购任务单').click()
+  await sheet('选择单据').getByText(no).click()
+  await sheet('选择单据').getByRole('button', { name: '确定' }).click()
+  await expect(text('城北配送中心')).toBeVisible()
+  await task.pick('经手人', '选择经手人', /陈文静/)
+  await button('下一步：录入单据明细').click()
+  await expect(text('共 3 条商品')).toBeVisible()
+  await task.scan('100132')
+  await task.type('2')
+  await task.enter()
+  await sheet('选择库位').getByRole('button', { name: '确定' }).click()
+  await expect(text('验收金额：160.00')).toBeVisible()
+  await task.save()
+  await task.audit()
+  await task.reopen()
+  await expect(text('验收金额：160.00')).toBeVisible()
+})
