@@ -223,7 +223,8 @@ const routes: Routes = {
   },
   ...stepRoutes('voucher/pickVouchers', 'startPicking', 'finishPicking'),
   'POST voucher/pickVouchers/:id/pickingGoods': (context, id) => {
-    store(find(context, id), context.call.body as Row, context.desk.now())
+    const stored = requests().has(id) ? requestOf(context, id) : find(context, id)
+    store(stored, context.call.body as Row, context.desk.now())
     return null
   },
 
@@ -237,10 +238,6 @@ const routes: Routes = {
   },
   'POST voucher/branchApplyVouchers/:id/startPicking': sortRequest('PICKING'),
   'POST voucher/branchApplyVouchers/:id/finishPicking': sortRequest('FINISH'),
-  'POST voucher/branchApplyVouchers/:id/pickingGoods': (context, id) => {
-    store(requestOf(context, id), context.call.body as Row, context.desk.now())
-    return null
-  },
 
   'GET delivery/deliveryPurchaseUnits/:id/getGoodsUnits': (_, goodsItemId) => unitsOf(goodsItemId),
   'POST delivery/deliveryPurchaseUnits/create': ({ call }) => {

@@ -36,7 +36,7 @@ export class RequisitionSorting extends SortingTask {
 
   override readonly figureLines = 2
   override card(row: PickRow): Card {
-    const word = this.method === 'BRANCH' ? '总量' : Number(row.hasWeigh) === 0 ? '数量' : '重量'
+    const word = this.method === 'BRANCH' ? '总量' : String(row.hasWeigh) === '0' ? '数量' : '重量'
     const figure = (label: string, value: unknown) => ({ label: label + word, text: countFormat(value) })
     return {
       ...super.card(row),

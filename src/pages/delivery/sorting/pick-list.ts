@@ -10,7 +10,7 @@ import { type Card, containing, type Face, type Figure, type Head, linesOf, tint
 import { open } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { bestMatch } from '@/rules/best-match'
+import { bestMatch, isNamed } from '@/rules/best-match'
 import { hasMovingLocations } from '@/rules/locations'
 import { amountWord, isWeighed } from '@/rules/weights'
 import { PickPopup } from './pick-popup'
@@ -170,17 +170,21 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   )
 
   find(code: string): boolean {
+    if (this.byStore) {
+      if (!this.task.handling.open) return false
+      void this.scanned.add(code)
+      return true
+    }
     // among stores, another goods is not to be found
-    if (this.task.named(code)) toastFailure(`未录入${code}`)
-    else if (!this.byStore || !this.task.handling.open) return false
-    else void this.scanned.add(code)
+    if (containing(this.lines, code, ...receiverFields).length > 0 || !this.task.named(code)) return false
+    toastFailure(`未录入${code}`)
     return true
   }
 
-  /** The camera shows the goods whose number or barcode contains its code. */
+  /** The camera opens the goods that its code names, and shows those whose code contains it. */
   private async scan(): Promise<void> {
     const code = await scanCode().catch(() => toastFailure('扫描失败'))
-    if (code) this.search = this.find(code) ? '' : code
+    if (code) this.search = this.lines.some(line => isNamed(line, code)) && this.find(code) ? '' : code
   }
 
   // ---- picking ----
@@ -226,9 +230,9 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   private async record(line: PickLine, index: number): Promise<boolean> {
     const figures = Object.fromEntries([...numbers, ...totals].map(field => [field, toNumber(line[field])]))
     const stored: PickLine = { ...line, ...figures }
-    const { address, selectId } = this.task
+    const { selectId } = this.task
     const reply = await sending('拣货中', () =>
-      $http.postJSON(`${address}/${encodeURIComponent(selectId)}/pickingGoods`, {
+      $http.postJSON(`voucher/pickVouchers/${encodeURIComponent(selectId)}/pickingGoods`, {
         goodsId: stored.goodsItemId,
         voucherId: selectId,
         ...Object.fromEntries([...numbers, ...sentAsIs].map(field => [field, stored[field]])),

@@ -64,6 +64,8 @@ export class PickPopup extends LinePopup<PickList> {
     if (!chosen) return
     const { purchaseUnit, purchaseRatio, grossWeight, tareWeight } = chosen
     Object.assign(this.goodMsg, { purchaseUnit, purchaseRatio, grossWeight, tareWeight })
+    // one that nobody has weighed weighs what it holds
+    if (hasWeights(this.line) && !toNumber(grossWeight)) this.goodMsg.grossWeight = purchaseRatio
     this.settle()
   }
 

@@ -104,8 +104,10 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     if (!voucher) return
     const { goodsDetails, branchDetails, ...header } = voucher
     this.settingForm = settings
+    const { batchOut } = this.form
     this.form = flattenEnums(header)
-    Object.assign(this.form, this.batches.chosen())
+    // what the sorter has chosen himself holds for as long as he is here
+    Object.assign(this.form, this.batches.chosen(batchOut))
     this.tableData = rowsIn({ voucher }, this.method) ?? []
     void this.handling.begin()
   }

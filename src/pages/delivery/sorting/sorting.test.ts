@@ -15,6 +15,7 @@ import type { PickList } from './pick-list'
 import type { PickPopup } from './pick-popup'
 import { type PickLine, totalsOf } from './pick-row'
 import { NewUnit, PurchaseUnits } from './purchase-units'
+import SelectUnitList from './SelectUnitList.vue'
 import { SortingTask } from './sorting-task'
 
 const desk = useDesk()
@@ -95,21 +96,25 @@ test('whoever opens a task for it begins it; who only views it begins, moves and
   await vi.waitUntil(() => page.handling.open)
   expect(page.handling.label).toBe('正在分拣')
 
-  const viewed = await openTask({ handleState: 'NO' }, { show: '1' })
-  await viewed.handling.choose()
-  const list = await openRow(viewed)
-  await list.operate(list.rows[0]!)
-  viewed.method = 'BRANCH'
-  expect(list.find('100001')).toBe(false)
-  expect([dialogs.length, viewed.handling.label, (await sent('startPicking')).length]).toEqual([0, '未分拣', 1])
+  for (const handleState of ['NO', 'PICKING']) {
+    const viewed = await openTask({ handleState }, { show: '1' })
+    await viewed.handling.choose()
+    const list = await openRow(viewed)
+    await list.operate(list.rows[0]!)
+    viewed.method = 'BRANCH'
+    expect([list.find('100001'), dialogs.length, viewed.form.handleState]).toEqual([false, 0, handleState])
+  }
+  expect(await sent('startPicking')).toHaveLength(1)
 })
 
 test('each pick is stored at once, and the rows tell it when their lines are left', async () => {
   const page = await openTask()
   const list = await openRow(page, 1)
   const popup = await openLine(list)
-  popup.goodMsg.purchaseUnit = '筐'
+  const unit = popup.choices().find(({ label }) => label === '分拣单位')!.pick!()
+  await Promise.all([unit, answer(SelectUnitList, { purchaseUnit: '筐', purchaseRatio: 3, grossWeight: 0 })])
   await typeInto(popup, 'unitCount', '2')
+  expect(popup.goodMsg.totalCount).toBe(6)
   await typeInto(popup, 'grossWeight', '4')
   await typeInto(popup, 'tareWeight', '5')
   expect(await enter(popup)).toBe(false)
@@ -174,9 +179,21 @@ test('what a colleague has done meanwhile is said, and what was typed stays', as
   expect([page.handling.label, page.handling.open]).toEqual(['分拣完成', false])
 })
 
+test('rows and foot tell how far the work is', async () => {
+  const page = await openTask()
+  page.tableData = [
+    { count: 0, adviceCount: 6, noPickingCount: 6 },
+    { count: 3, adviceCount: 6, noPickingCount: 3 },
+    { count: 6, adviceCount: 6, noPickingCount: '0' },
+    { count: 7, adviceCount: 6 },
+  ]
+  expect(page.rows.map(row => page.card(row).tint)).toEqual(['', 'short', 'complete', 'over'])
+  expect(page.totals.map(({ text }) => text)).toEqual(['4', '2', '2'])
+})
+
 test('another way out reaches the open popup; a moving location is chosen with each pick', async () => {
   const page = await openTask({ warehouseId: '1014', warehouseBatchOutWay: 'XJXC' })
-  page.form.warehouseBatchOutWay = 'XJXC'
+  Object.assign(page.form, { warehouseBatchOutWay: 'XJXC', batchOutWay: 'BO' })
   const list = await openRow(page)
   const popup = await openLine(list)
   const labels = () => popup.choices().map(({ label }) => label)
@@ -242,9 +259,10 @@ test('a task is finished although something is missing, and taken up again', asy
   // the answer is lost: the task itself tells
   await desk.order('on', { path: 'finishPicking', drop: true })
   expect(await move('FINISH')).toEqual(['是否确认分拣成功?', true, '分拣完成'])
+  Object.assign(page.form, page.batches.chosen('BO'))
   await desk.order('on', { path: 'startPicking', reply: { status: 5000, success: false, message: '已在出库' } })
   expect(await move('PICKING')).toEqual(['是否确认开始分拣?', false, '分拣完成'])
-  expect(overlay.toast).toBe('已在出库')
+  expect([overlay.toast, page.form.batchOutText]).toEqual(['已在出库', '按指定批次自由选择'])
   expect(await move('PICKING')).toEqual(['是否确认开始分拣?', true, '正在分拣'])
 })
 
@@ -256,6 +274,7 @@ test('a unit is added to the whole list of its goods, and only to one that has c
   expect([units.stored, units.offered.map(one => one.purchaseUnit)]).toEqual([undefined, ['kg']])
 
   await units.load()
+  units.stored = [{ purchaseUnit: 'kg', purchaseRatio: 1 }, ...units.stored!]
   const unit = new NewUnit(units)
   expect([await unit.save(), overlay.toast]).toEqual([false, '请输入包装单位'])
   unit.purchaseUnit = '袋'
