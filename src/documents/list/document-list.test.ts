@@ -9,7 +9,8 @@ import { storage } from '@/platform/storage'
 import { type Option, SelectCustomer } from '@/select-model'
 import { documentNo, optionField } from '@/select-model/search-fields'
 import { answer, openScreen, say, useDesk } from '@/testing/desk'
-import { amountTotal, audited, countTotal, DocumentListMixin, noAudit } from './document-list'
+import { DocumentListMixin } from './document-list'
+import { amountTotal, audited, countTotal, noAudit } from './list-kind'
 
 const desk = useDesk()
 

@@ -1,4 +1,4 @@
-import { audited, noAudit, voided } from '@/documents/list/document-list'
+import { audited, noAudit, voided } from '@/documents/list/list-kind'
 import { centrePlace, countAndAmount, place } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { deliveryFields } from '@/select-model/search-fields'

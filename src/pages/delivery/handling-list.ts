@@ -1,5 +1,5 @@
 import { type DocumentRow, keyOf } from '@/common/voucher'
-import { type ListKind, type ListState, viewButton } from '@/documents/list/document-list'
+import { type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
 import { type CardRow, countAndAmount, field, place } from '@/lists/card-rows'
 import { push } from '@/platform/navigation'
 import { deliveryFields, optionField } from '@/select-model/search-fields'

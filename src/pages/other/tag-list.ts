@@ -1,7 +1,7 @@
 import type { Parameters } from '@/common/http'
 import { countFormat } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
-import { audited, type ListKind, noAudit } from '@/documents/list/document-list'
+import { audited, type ListKind, noAudit } from '@/documents/list/list-kind'
 import { type CardRow, field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import type { SearchField } from '@/lists/search-form'

@@ -1,4 +1,4 @@
-import { audited, noAudit, voided } from '@/documents/list/document-list'
+import { audited, noAudit, voided } from '@/documents/list/list-kind'
 import { type CardRow, words } from '@/lists/card-rows'
 import { deliveryFields, optionField } from '@/select-model/search-fields'
 

@@ -1,4 +1,4 @@
-import { amountTotal, audited, countTotal, noAudit, voided } from '@/documents/list/document-list'
+import { amountTotal, audited, countTotal, noAudit, voided } from '@/documents/list/list-kind'
 import { countAndAmount, field, place } from '@/lists/card-rows'
 import { centreField, documentNo, optionField, storeField, warehouseField } from '@/select-model/search-fields'
 

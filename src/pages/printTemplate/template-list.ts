@@ -1,6 +1,7 @@
 import { $http, isDone, sending } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
-import { DocumentListMixin, deleteButton, type ListKind } from '@/documents/list/document-list'
+import { DocumentListMixin } from '@/documents/list/document-list'
+import { deleteButton, type ListKind } from '@/documents/list/list-kind'
 import { field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { ask } from '@/platform/dialogs'

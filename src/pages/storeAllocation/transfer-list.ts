@@ -1,6 +1,6 @@
 import { amountFormat, countFormat } from '@/common/number-format'
 import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
-import { audited, noAudit, voided } from '@/documents/list/document-list'
+import { audited, noAudit, voided } from '@/documents/list/list-kind'
 import { type CardRow, field, place, type Tone, within } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { documentNo, organisationField, warehouseField } from '@/select-model/search-fields'

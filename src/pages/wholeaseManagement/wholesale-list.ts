@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { amountFormat, countFormat } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
-import { amountTotal, type ListKind } from '@/documents/list/document-list'
+import { amountTotal, type ListKind } from '@/documents/list/list-kind'
 import { field } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'

@@ -1,4 +1,4 @@
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 import { directList } from '../direct-list'
 
 const list = directList('直配')

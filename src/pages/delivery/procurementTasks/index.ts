@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import { userInfo } from '@/common/session'
 import { type Enumerated, keyOf } from '@/common/voucher'
-import { type ListKind, viewButton } from '@/documents/list/document-list'
+import { type ListKind, viewButton } from '@/documents/list/list-kind'
 import { type CardRow, field, place, type Tone } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'

@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
 import { amountFormat, countFormat } from '@/common/number-format'
-import { audited, inReview, type ListKind, noAudit } from '@/documents/list/document-list'
+import { audited, inReview, type ListKind, noAudit } from '@/documents/list/list-kind'
 import { type CardRow, checkedBy, countAndAmount, madeBy, place } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'

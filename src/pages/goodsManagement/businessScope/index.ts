@@ -1,4 +1,4 @@
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 import { documentNo } from '@/select-model/search-fields'
 
 export default {

@@ -1,5 +1,6 @@
 import type { DocumentRow } from '@/common/voucher'
-import { DocumentListMixin, deleteButton, editButton, type ListKind } from '@/documents/list/document-list'
+import { DocumentListMixin } from '@/documents/list/document-list'
+import { deleteButton, editButton, type ListKind } from '@/documents/list/list-kind'
 import type { Screen } from '@/platform/navigation'
 import type { NamedRow } from '@/select-model'
 import CategoryCard from './CategoryCard.vue'

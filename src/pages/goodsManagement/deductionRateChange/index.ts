@@ -1,5 +1,5 @@
 import { keyOf } from '@/common/voucher'
-import { audited, inReview, type ListKind, noAudit } from '@/documents/list/document-list'
+import { audited, inReview, type ListKind, noAudit } from '@/documents/list/list-kind'
 import { supplier } from '@/lists/card-rows'
 import { documentNo, organisationField, supplierField } from '@/select-model/search-fields'
 

@@ -1,6 +1,6 @@
 import { $http } from '@/common/http'
 import { type DocumentRow, keyOf } from '@/common/voucher'
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import { scanButton } from '@/lists/search-form'
 import type { Option } from '@/select-model'

@@ -1,7 +1,7 @@
 import { $http, contentOf, isRefused, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
-import type { ListState } from '@/documents/list/document-list'
+import type { ListState } from '@/documents/list/list-kind'
 import { toast, toastFailure } from '@/platform/overlay'
 
 /** A goods that somebody asks for. Lists give its choices as records, its form holds their keys. */

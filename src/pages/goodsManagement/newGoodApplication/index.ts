@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import { amountFormat, money } from '@/common/number-format'
 import { type DocumentRow, keyOf } from '@/common/voucher'
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import type { Option } from '@/select-model'
 import { optionField, organisationField } from '@/select-model/search-fields'

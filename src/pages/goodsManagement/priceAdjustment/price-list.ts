@@ -7,7 +7,7 @@ import {
   type ListKind,
   noAudit,
   viewButton,
-} from '@/documents/list/document-list'
+} from '@/documents/list/list-kind'
 import { offerSync } from '@/documents/sync/offer-sync'
 import { field } from '@/lists/card-rows'
 import { documentNo, optionField, organisationField } from '@/select-model/search-fields'

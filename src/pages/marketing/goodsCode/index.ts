@@ -1,5 +1,5 @@
-import type { ListKind } from '@/documents/list/document-list'
-import { audited, noAudit } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
+import { audited, noAudit } from '@/documents/list/list-kind'
 import { day, field } from '@/lists/card-rows'
 import { documentNo, organisationField } from '@/select-model/search-fields'
 

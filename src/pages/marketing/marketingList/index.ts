@@ -1,6 +1,7 @@
 import { $http, contentOf, reading } from '@/common/http'
 import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
-import { DocumentListMixin, type ListKind, type ListState, type RowButton } from '@/documents/list/document-list'
+import { DocumentListMixin } from '@/documents/list/document-list'
+import type { ListKind, ListState, RowButton } from '@/documents/list/list-kind'
 import { type CardRow, field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { ask, open } from '@/platform/dialogs'

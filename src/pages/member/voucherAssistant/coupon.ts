@@ -1,7 +1,7 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
 import { userInfo } from '@/common/session'
 import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
-import type { ListState } from '@/documents/list/document-list'
+import type { ListState } from '@/documents/list/list-kind'
 import { type CardRow, field } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 

@@ -1,6 +1,7 @@
 import { $http } from '@/common/http'
 import { type DocumentRow, keyOf } from '@/common/voucher'
-import { type DocumentListMixin, type ListKind, type RowButton, viewButton } from '@/documents/list/document-list'
+import type { DocumentListMixin } from '@/documents/list/document-list'
+import { type ListKind, type RowButton, viewButton } from '@/documents/list/list-kind'
 import AskReason from '@/forms/AskReason.vue'
 import { open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'

@@ -1,4 +1,4 @@
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 import { centrePlace, countAndAmount, place } from '@/lists/card-rows'
 import { reconciled, searchedDeliveries, settled } from '../delivery-list'
 

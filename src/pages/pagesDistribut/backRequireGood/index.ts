@@ -1,4 +1,4 @@
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 import { requestList } from '../request-list'
 
 export default {

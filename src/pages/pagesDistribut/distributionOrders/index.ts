@@ -1,4 +1,5 @@
-import { DocumentListMixin, type ListKind } from '@/documents/list/document-list'
+import { DocumentListMixin } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 import { centrePlace, countAndAmount, place } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
 import { accepted, reconciled, searchedDeliveries, settled } from '../delivery-list'

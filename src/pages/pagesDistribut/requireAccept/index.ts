@@ -1,7 +1,7 @@
 import { amountFormat, countFormat } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { sourcesIn } from '@/documents/editor/source-documents'
-import { amountTotal, countTotal, type ListKind, viewButton } from '@/documents/list/document-list'
+import { amountTotal, countTotal, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { centrePlace, place } from '@/lists/card-rows'
 import {
   centreField,

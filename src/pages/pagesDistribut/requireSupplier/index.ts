@@ -1,4 +1,4 @@
-import { amountTotal, countTotal, type ListKind } from '@/documents/list/document-list'
+import { amountTotal, countTotal, type ListKind } from '@/documents/list/list-kind'
 import { countAndAmount, day, field, paid, place, reconciled, supplier } from '@/lists/card-rows'
 import { centreField, documentNo, storeField, supplierField, warehouseField } from '@/select-model/search-fields'
 

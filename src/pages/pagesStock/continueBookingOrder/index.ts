@@ -1,4 +1,4 @@
-import { amountTotal, audited, countTotal, type ListKind, noAudit, voided } from '@/documents/list/document-list'
+import { amountTotal, audited, countTotal, type ListKind, noAudit, voided } from '@/documents/list/list-kind'
 import { acceptance, countAndAmount, place, supplier } from '@/lists/card-rows'
 import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
 

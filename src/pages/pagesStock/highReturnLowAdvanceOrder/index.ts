@@ -1,5 +1,5 @@
 import { countFormat, money } from '@/common/number-format'
-import { audited, countTotal, type ListKind, noAudit, voided } from '@/documents/list/document-list'
+import { audited, countTotal, type ListKind, noAudit, voided } from '@/documents/list/list-kind'
 import { place, supplier } from '@/lists/card-rows'
 import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
 

@@ -1,4 +1,4 @@
-import { amountTotal, countTotal, type ListKind } from '@/documents/list/document-list'
+import { amountTotal, countTotal, type ListKind } from '@/documents/list/list-kind'
 import { acceptance, countAndAmount, place, supplier } from '@/lists/card-rows'
 import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
 

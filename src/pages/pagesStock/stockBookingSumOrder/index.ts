@@ -1,4 +1,4 @@
-import { audited, inReview, type ListKind, noAudit } from '@/documents/list/document-list'
+import { audited, inReview, type ListKind, noAudit } from '@/documents/list/list-kind'
 import { countAndAmount, field, place } from '@/lists/card-rows'
 import { documentNo, organisationField, warehouseField } from '@/select-model/search-fields'
 

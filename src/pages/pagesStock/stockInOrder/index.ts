@@ -1,5 +1,5 @@
 import { keyOf } from '@/common/voucher'
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 import { countAndAmount, day, paid, place, reconciled, supplier } from '@/lists/card-rows'
 import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
 

@@ -1,4 +1,4 @@
-import { countTotal, type ListKind } from '@/documents/list/document-list'
+import { countTotal, type ListKind } from '@/documents/list/list-kind'
 import { day, field, place, quantity } from '@/lists/card-rows'
 import { documentNo, organisationField, warehouseField } from '@/select-model/search-fields'
 

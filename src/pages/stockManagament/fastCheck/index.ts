@@ -1,4 +1,4 @@
-import { audited, type ListKind, noAudit } from '@/documents/list/document-list'
+import { audited, type ListKind, noAudit } from '@/documents/list/list-kind'
 import { countAndAmount, place } from '@/lists/card-rows'
 import { documentNo, organisationField, warehouseField } from '@/select-model/search-fields'
 

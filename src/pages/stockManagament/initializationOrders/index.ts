@@ -1,4 +1,4 @@
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 import { countAndAmount, place } from '@/lists/card-rows'
 import { documentNo, organisationField, warehouseField } from '@/select-model/search-fields'
 

@@ -1,5 +1,5 @@
 import { countFormat, priceFormat } from '@/common/number-format'
-import { audited, countTotal, type ListKind, noAudit } from '@/documents/list/document-list'
+import { audited, countTotal, type ListKind, noAudit } from '@/documents/list/list-kind'
 import { place } from '@/lists/card-rows'
 import { documentNo, organisationField, warehouseField } from '@/select-model/search-fields'
 

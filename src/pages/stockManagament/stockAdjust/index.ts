@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import { amountFormat, money } from '@/common/number-format'
 import { type DocumentRow, keyOf } from '@/common/voucher'
-import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/document-list'
+import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { type CardRow, field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import type { Option } from '@/select-model'

@@ -1,5 +1,6 @@
 import { money } from '@/common/number-format'
-import { amountTotal, DocumentListMixin, type ListKind } from '@/documents/list/document-list'
+import { DocumentListMixin } from '@/documents/list/document-list'
+import { amountTotal, type ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import { scanButton } from '@/lists/search-form'
 import { categoryField, supplierField, warehouseField } from '@/select-model/search-fields'

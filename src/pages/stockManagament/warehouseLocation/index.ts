@@ -1,4 +1,4 @@
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 import { field } from '@/lists/card-rows'
 import { goodsText, placeFields, placeList, placeRows, placeText } from './places'
 

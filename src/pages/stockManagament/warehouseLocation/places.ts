@@ -1,6 +1,6 @@
 import type { Parameters } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 import { type CardRow, field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { type SearchField, scanButton } from '@/lists/search-form'

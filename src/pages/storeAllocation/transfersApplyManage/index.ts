@@ -1,4 +1,4 @@
-import { countTotal, type ListKind } from '@/documents/list/document-list'
+import { countTotal, type ListKind } from '@/documents/list/list-kind'
 import { countAndAmount } from '@/lists/card-rows'
 import { byReceiver, followers, handled, into, outOf, progress, states } from '../transfer-list'
 

@@ -1,6 +1,6 @@
 import { countFormat } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
-import { deleteButton, type ListKind, viewButton } from '@/documents/list/document-list'
+import { deleteButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { byReceiver, figures, followers, handled, into, outOf, states } from '../transfer-list'
 
 export default {

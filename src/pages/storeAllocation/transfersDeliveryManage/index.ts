@@ -1,5 +1,5 @@
 import { keyOf } from '@/common/voucher'
-import { countTotal, deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/document-list'
+import { countTotal, deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { push } from '@/platform/navigation'
 import { bySender, figures, followers, handled, into, outOf, progress, states } from '../transfer-list'
 

@@ -1,5 +1,5 @@
 import { type DocumentRow, keyOf } from '@/common/voucher'
-import { countTotal, deleteButton, type ListKind, viewButton } from '@/documents/list/document-list'
+import { countTotal, deleteButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { countAndAmount } from '@/lists/card-rows'
 import { push } from '@/platform/navigation'
 import { bySender, followers, handled, into, outOf, progress, states } from '../transfer-list'

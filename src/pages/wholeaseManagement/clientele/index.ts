@@ -1,14 +1,8 @@
 import { shallowReactive } from 'vue'
 import { money } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
-import {
-  DocumentListMixin,
-  deleteButton,
-  editButton,
-  type ListKind,
-  type ListState,
-  viewButton,
-} from '@/documents/list/document-list'
+import { DocumentListMixin } from '@/documents/list/document-list'
+import { deleteButton, editButton, type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
 import { field } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { type NamedRow, type Option, SelectSalesmans } from '@/select-model'

@@ -1,7 +1,7 @@
 import { $http } from '@/common/http'
 import { money } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
-import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/document-list'
+import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { type CardRow, checkedBy, field, madeBy } from '@/lists/card-rows'
 import { documentNo, optionField } from '@/select-model/search-fields'
 

@@ -1,4 +1,4 @@
-import { type ListKind, viewButton } from '@/documents/list/document-list'
+import { type ListKind, viewButton } from '@/documents/list/list-kind'
 import { field } from '@/lists/card-rows'
 import { mallOrders, named } from '@/pages/memberMall/mall-list'
 

@@ -1,3 +1,3 @@
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 
 export default { title: '满减', priceKind: null, fields: [], rows: [] } satisfies ListKind

@@ -1,3 +1,3 @@
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 
 export default { title: '直接折扣', priceKind: null, fields: [], rows: [] } satisfies ListKind

@@ -1,4 +1,4 @@
-import type { ListKind } from '@/documents/list/document-list'
+import type { ListKind } from '@/documents/list/list-kind'
 
 /** A sale that is made from a mall order; those that were made stand in the list of all sales. */
 export default {
