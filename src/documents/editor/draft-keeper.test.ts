@@ -177,7 +177,10 @@ test('new master data of exceptional goods is kept; only what others save after 
   const [, { apply }] = await Promise.all([page.saveOrder('NOAUDIT'), answer(DkCkOdGoods)])
   ;(apply as (rows: object[]) => void)([{ id: '1001', name: '苏打饼干' }])
   const draft = await drafts(1)
-  await vi.waitFor(() => expect([page.base, ...stored.values()].join()).toMatch(/^.+苏打饼干/))
+  await vi.waitFor(() => {
+    expect(page.base).not.toBe('')
+    expect([...stored.values()].join()).toContain('苏打饼干')
+  })
   endSession()
   const again = await resume(draft)
   await vi.waitFor(() => expect(again.tableData).toMatchObject([{ name: '苏打饼干', count: '9' }]))
