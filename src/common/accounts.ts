@@ -15,6 +15,13 @@ export interface Account extends RememberedAccount {
   password: string
 }
 
+/** The minute in which somebody signs in. The sign-in needs no date library for it, which would keep slow links waiting. */
+export function thisMinute(): string {
+  const now = new Date()
+  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000)
+  return local.toISOString().slice(0, 16).replace('T', ' ')
+}
+
 const CURRENT = 'nowAccount'
 const entryOf = (username: string) => `accounts/${username}`
 

@@ -1,7 +1,6 @@
 import { type Referrer, runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
-import { setCurrentAccount } from './accounts'
-import { DateHelper } from './date-helper'
+import { setCurrentAccount, thisMinute } from './accounts'
 import { $http, contentOf, settled } from './http'
 import { settings } from './settings'
 import { type OemData, updateOem } from './store'
@@ -38,7 +37,7 @@ async function takeOver(referrer: Referrer | undefined): Promise<void> {
     merchantNo: String(merchantNo || ''),
     username: String(username),
     password: String(password),
-    lastTime: String(lastTime || new DateHelper().format('YYYY-MM-DD HH:mm')),
+    lastTime: String(lastTime || thisMinute()),
     ...(hasSkip ? { hasSkip: true } : {}),
   })
 }

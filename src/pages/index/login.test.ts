@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { currentAccount, forgetAccount, rememberedAccounts, signedInAccount } from '@/common/accounts'
+import { today } from '@/common/date-helper'
 import { $http, RequestLost, type ResponseEnvelope } from '@/common/http'
 import { clearSession } from '@/common/session'
 import { credentials } from '@/platform/credentials'
@@ -79,6 +80,7 @@ describe('remembered accounts', () => {
   test('are kept in order, with their passwords in the protected store alone', async () => {
     for (const username of ['lin', 'wang', '__proto__', 'lin']) await filled({ username }).formSubmit()
     expect([...rememberedAccounts().keys()]).toEqual(['lin', 'wang', '__proto__'])
+    expect(rememberedAccounts().get('lin')?.lastTime).toMatch(new RegExp(`^${today()} \\d\\d:\\d\\d$`))
     expect(storage.get('accounts') + storage.get('nowAccount')).not.toContain('pw1')
 
     const login = new Login()

@@ -1,6 +1,12 @@
-import { accountSignedIn, currentAccount, currentPassword, passwordOf, type RememberedAccount } from '@/common/accounts'
+import {
+  accountSignedIn,
+  currentAccount,
+  currentPassword,
+  passwordOf,
+  type RememberedAccount,
+  thisMinute,
+} from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
-import { DateHelper } from '@/common/date-helper'
 import { $http, contentOf, settled } from '@/common/http'
 import { beginSession } from '@/common/session'
 import { redirect } from '@/platform/navigation'
@@ -91,7 +97,7 @@ export class Login extends Behaviour {
       storage.remove('permissions')
       beginSession(accessToken)
       storage.set('background', '#52b381')
-      const lastTime = new DateHelper().format('YYYY-MM-DD HH:mm')
+      const lastTime = thisMinute()
       accountSignedIn({ merchantNo, username, password, lastTime }, this.remember)
       this.loading = false
       await redirect('/pages/menu/menu')
