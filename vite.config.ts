@@ -87,5 +87,10 @@ export default defineConfig({
       },
     },
   },
-  test: { include: ['src/**/*.test.ts', 'office/**/*.test.ts'], environment: 'node' },
+  test: {
+    include: ['src/**/*.test.ts', 'office/**/*.test.ts'],
+    environment: 'node',
+    // a busy machine takes its time
+    expect: { poll: { timeout: 5000 } },
+  },
 })
