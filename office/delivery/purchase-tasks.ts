@@ -50,9 +50,10 @@ const states = { NO: '未采购', PICKING: '正在采购', FINISH: '采购完成
 /** Cold, with moving locations, with fixed ones, plain. */
 const warehouses = ['1013', '1014', '1012', '1011']
 
-/** What was bought, as it has come. */
-const accepted = ({ unitCount, amount, count }: Row): Row => ({
-  ...{ confirmUnitCount: unitCount, confirmAmount: amount, confirmCount: count, purchaseCount: count },
+/** What was bought, as it has come: how much was bought is told in containers. */
+const accepted = ({ unitCount, unitPrice, amount, count, price }: Row): Row => ({
+  ...{ count: unitCount, purchaseCount: count, confirmUnitCount: unitCount, confirmUnitPrice: unitPrice },
+  ...{ confirmAmount: amount, confirmCount: count, confirmPrice: price },
 })
 
 const types: Record<string, DocumentType> = {
@@ -127,7 +128,6 @@ function summary({ desk }: Context, ids: string, orgId: unknown): Row[] {
       const sum = (field: string, value = line[field]) => money(number(before?.[field]) + number(value))
       const [unitCount, amount, count] = [sum('unitCount'), sum('amount'), sum('purchaseCount', line.count)]
       const each = unitCount ? { unitPrice: money(amount / unitCount), price: money(amount / (count || 1)) } : {}
-      // how much was bought is told in containers
       lines.set(key, { ...line, unitCount, count: unitCount, amount, purchaseCount: count, ...each })
     }
   }

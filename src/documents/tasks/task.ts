@@ -4,7 +4,7 @@ import type { Note } from '@/documents/goods/goods-entry'
 
 /**
  * The screen of a task: rows that are worked off one by one. A function writes a behaviour that has the members of `Task`
- * (an editor of documents has most of them already) and draws it in its `add.vue`:
+ * (`DocumentTask` has most of them, where the rows are lines that are saved together) and draws it in its `add.vue`:
  *
  *     const page = new SortingTask(useScreen())
  *     <TaskScreen :page="page" />

@@ -2,13 +2,12 @@ import { $calculate } from '@/common/calculate'
 import { contentOf, settled } from '@/common/http'
 import { amountFormat, countFormat, priceFormat } from '@/common/number-format'
 import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader, type VoucherSaveBody } from '@/common/voucher'
-import { type BarButton, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { goodsToBuy } from '@/documents/editor/purchase-edit'
 import type { Happening } from '@/documents/editor/voucher-protocol'
+import { DocumentTask } from '@/documents/tasks/document-task'
 import { Handling } from '@/documents/tasks/handling'
-import { type Card, containing, type Head, type Task, type Tool, tintOf } from '@/documents/tasks/task'
+import { type Card, containing, type Head, type Tool, tintOf } from '@/documents/tasks/task'
 import { flattenEnums } from '@/forms/reply-fields'
-import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { isNamed } from '@/rules/best-match'
 import { isWeighed } from '@/rules/weights'
@@ -24,14 +23,10 @@ declare module '@/common/voucher' {
 const bought = ({ unitCount, purchaseRatio }: GoodsLine): number => $calculate.cheng(unitCount, purchaseRatio)
 
 /** What a buyer is to bring from the market. He saves what he has bought as a whole, as often as he likes. */
-export class PurchaseTask extends DocumentEditMixin implements Task<GoodsLine> {
+export class PurchaseTask extends DocumentTask {
   override get title() {
     return '采购任务单处理'
   }
-  override hasEntry = false
-  override readonly headerRows = []
-  override readonly nextChecks = []
-  override readonly saveChecks = []
   override readonly reportsExceptions = false
 
   readonly handling = new Handling(this, {
@@ -89,30 +84,11 @@ export class PurchaseTask extends DocumentEditMixin implements Task<GoodsLine> {
     return !this.unsaved
   }
 
-  // ---- unsaved work ----
-
-  /** How far the work has come is told by the task, not by what was kept of it. */
-  private asItStands(kept: VoucherHeader): VoucherHeader {
-    const { handleState, handleStateText } = this.form
-    return { ...kept, handleState, handleStateText }
-  }
-  override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean) {
-    super.takeUp(this.asItStands(form), lines, unconfirmed)
-    this.hasEntry = false
-  }
-  override showKept(form: VoucherHeader, lines: readonly GoodsLine[]) {
-    super.showKept(this.asItStands(form), lines)
-  }
+  // ---- saving ----
 
   protected override leaveQuestion() {
     return this.unsaved ? '单据编辑后未保存，是否确认返回？' : undefined
   }
-  override goBack() {
-    return this.toList()
-  }
-
-  // ---- saving ----
-
   protected override get needsLines() {
     return false
   }
@@ -120,10 +96,7 @@ export class PurchaseTask extends DocumentEditMixin implements Task<GoodsLine> {
     return { state: this.form.state }
   }
   protected override async confirmSave() {
-    return this.finishing || ask('是否确认保存?')
-  }
-  protected override isNamed() {
-    return true
+    return this.finishing || super.confirmSave()
   }
   protected override async sendForm(...sent: ['NOAUDIT' | 'AUDIT', VoucherSaveBody]) {
     const saved = await super.sendForm(...sent)
@@ -131,9 +104,8 @@ export class PurchaseTask extends DocumentEditMixin implements Task<GoodsLine> {
     return saved
   }
 
-  override bar(): BarButton[] {
-    if (!this.handling.open) return []
-    return [{ text: '保存', main: true, off: this.state === '2', run: () => this.saveOrder('NOAUDIT') }]
+  override bar() {
+    return this.handling.open ? super.bar() : []
   }
 
   // ---- on the screen ----
@@ -152,13 +124,8 @@ export class PurchaseTask extends DocumentEditMixin implements Task<GoodsLine> {
     }
   }
 
-  search = ''
-  readonly hint = '请输入商品简码搜索'
-  get rows(): readonly GoodsLine[] {
+  override get rows() {
     return containing(this.tableData, this.search, 'spell')
-  }
-  override get totals() {
-    return [{ label: '数量合计', text: String(this.tableData.length) }]
   }
 
   readonly figureLines = 2
@@ -184,10 +151,10 @@ export class PurchaseTask extends DocumentEditMixin implements Task<GoodsLine> {
 
   // ---- goods ----
 
-  async operate(line: GoodsLine): Promise<void> {
+  override async operate(line: GoodsLine) {
     // who could take the work up again is told how it stands
     if (!this.handling.open && !this.show) toast(this.form.handleStateText)
-    await this.operateGoods({ item: line, type: 'edit', index: this.tableData.indexOf(line) })
+    await super.operate(line)
   }
 
   /** A code that names one of the goods opens it; any other text is searched for. */

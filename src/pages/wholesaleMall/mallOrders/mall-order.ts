@@ -1,12 +1,12 @@
 import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, sending } from '@/common/http'
 import { money } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
-import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/editor/document-edit'
+import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { CodeQueue } from '@/documents/goods/code-queue'
-import type { Card, Head, Task } from '@/documents/tasks/task'
+import { DocumentTask } from '@/documents/tasks/document-task'
+import type { Card, Head } from '@/documents/tasks/task'
 import AskReason from '@/forms/AskReason.vue'
-import { ASK_TO_LEAVE } from '@/forms/edit'
 import {
   ASK_TO_COMPLETE,
   COMPLETE,
@@ -33,14 +33,11 @@ const isOpen = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasS
  * What a wholesale customer has ordered in the mall. It is opened to view, to put its lines right, or to be returned; the
  * menu of a viewed order leads to the other two, and to its sale.
  */
-export class MallOrder extends DocumentEditMixin implements Task<GoodsLine> {
-  readonly headerRows = []
-  readonly nextChecks = []
-  readonly saveChecks = []
+export class MallOrder extends DocumentTask {
   private readonly viewed: boolean
   private readonly returns: boolean
 
-  constructor(...[screen, family]: ConstructorParameters<typeof DocumentEditMixin>) {
+  constructor(...[screen, family]: ConstructorParameters<typeof DocumentTask>) {
     super(screen, family)
     this.viewed = this.show
     this.returns = Boolean(screen.query.return)
@@ -76,14 +73,8 @@ export class MallOrder extends DocumentEditMixin implements Task<GoodsLine> {
   protected override get noLines() {
     return NO_LINES
   }
-  protected override confirmSave() {
-    return ask('是否确认保存?')
-  }
   protected override post(_: unknown, { details }: Pick<VoucherSaveBody, 'details'>): Promise<SaveReply> {
     return $http.postJSON(`wsmall/wxOrders/${encodeURIComponent(this.selectId)}/update`, { order: this.form, details })
-  }
-  protected override isNamed() {
-    return true
   }
 
   /** The customer may have cancelled the order, or an answer was lost: only the server knows how it stands. */
@@ -152,22 +143,7 @@ export class MallOrder extends DocumentEditMixin implements Task<GoodsLine> {
       const off = this.isReturned || this.isClosed(this.form)
       return [{ text: '整单退货', main: true, off, run: () => this.giveBack() }]
     }
-    return this.still ? [] : [{ text: '保存', main: true, off: !this.unsaved, run: () => this.saveOrder('NOAUDIT') }]
-  }
-
-  protected override leaveQuestion() {
-    return this.unsaved ? ASK_TO_LEAVE : undefined
-  }
-  override goBack() {
-    return this.toList()
-  }
-
-  /** Only the lines are the user's: the header is the server's, as it is now. */
-  override takeUp(_: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean) {
-    super.takeUp(this.form, lines, unconfirmed)
-  }
-  override showKept(form: VoucherHeader, lines: readonly GoodsLine[]) {
-    super.showKept({ ...form, ...this.form }, lines)
+    return super.bar()
   }
 
   // ---- goods ----
@@ -205,18 +181,10 @@ export class MallOrder extends DocumentEditMixin implements Task<GoodsLine> {
 
   // ---- the lines on the screen ----
 
-  search = ''
-  readonly hint = '请输入商品简码搜索'
   get tools() {
     return [{ icon: 'iconxinzeng', label: '添加商品', run: () => this.selectGoods() }]
   }
-  get rows() {
-    return this.tableData
-  }
   readonly figureLines = 3
-  override get totals() {
-    return [{ label: '数量合计', text: String(this.tableData.length) }]
-  }
 
   card(line: GoodsLine): Card {
     const { count, totalCount, shouldAmount, giftAmount, realAmount, avgPrice, hasStockUp } = line
@@ -234,10 +202,6 @@ export class MallOrder extends DocumentEditMixin implements Task<GoodsLine> {
       tint: Number(hasStockUp) ? 'complete' : '',
       ...(!this.still && { remove: () => this.deleteOne(line) }),
     }
-  }
-
-  operate(item: GoodsLine): Promise<void> {
-    return this.operateGoods({ item, type: 'edit', index: this.tableData.indexOf(item) })
   }
 
   private readonly codes = new CodeQueue(
