@@ -68,6 +68,11 @@ export interface RowOption {
   no?: boolean
 }
 
+export const yesOrNo: readonly RowOption[] = [
+  { text: '否', value: false, no: true },
+  { text: '是', value: true },
+]
+
 interface RowButton<Page> {
   /** Its label is written out where no picture says it. */
   icon?: string

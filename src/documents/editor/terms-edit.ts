@@ -65,7 +65,8 @@ export abstract class TermsEdit extends DocumentEditMixin {
     return ['', '', ''] as const
   }
   override get rowHeight(): number {
-    return 110 + 38 * this.moreFigures({}).length
+    // a card without figures still has room for its delete button
+    return 110 + 38 * Math.max(this.moreFigures({}).length, 1)
   }
   override get totals() {
     return []

@@ -1,4 +1,4 @@
-import type { FormRow, RowOption } from '@/forms/form-row'
+import { type FormRow, yesOrNo } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import type { FormTab } from '@/records/record-edit'
 import { type Option, SelectCustomer } from '@/select-model'
@@ -15,10 +15,6 @@ const states: Option[] = [
 const units: Option[] = [
   { key: '0', text: '斤' },
   { key: '1', text: '公斤' },
-]
-const yesOrNo: RowOption[] = [
-  { text: '否', value: false, no: true },
-  { text: '是', value: true },
 ]
 
 /** What a stored group grants is final. */

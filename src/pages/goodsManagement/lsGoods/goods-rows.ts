@@ -1,5 +1,5 @@
 import type { Numeric } from '@/common/number-format'
-import type { FormRow, RowOption } from '@/forms/form-row'
+import { type FormRow, type RowOption, yesOrNo } from '@/forms/form-row'
 import type { FormSection, FormTab } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
 import { barcode, moreCodes } from './barcode-edit'
@@ -8,17 +8,13 @@ import { isForeign, isScaled } from './goods-record'
 
 type Row = FormRow<GoodsEdit>
 
-const noOrYes: RowOption[] = [
-  { text: '否', value: false, no: true },
-  { text: '是', value: true },
-]
 const offOrOn: RowOption[] = [
   { text: '停用', value: false, no: true },
   { text: '启用', value: true },
 ]
 
 const text = (label: string, field: string, more: Partial<Row> = {}): Row => ({ label, field, type: 'ipt', ...more })
-const flag = (label: string, field: string, options: RowOption[], enabled?: Row['enabled']): Row => ({
+const flag = (label: string, field: string, options: readonly RowOption[], enabled?: Row['enabled']): Row => ({
   label,
   field,
   options,
@@ -104,7 +100,7 @@ const names: readonly Row[] = [
     pick: page => page.pickType(),
   },
   text('规格', 'goodsSpec', { max: 15 }),
-  flag('生鲜商品', 'hasFresh', noOrYes, page => !page.staysDry.includes(page.form.goodsType ?? '')),
+  flag('生鲜商品', 'hasFresh', yesOrNo, page => !page.staysDry.includes(page.form.goodsType ?? '')),
 ]
 
 const firstPrices: readonly Row[] = [
@@ -181,7 +177,7 @@ function ladder(levels: Numeric): FormSection<GoodsEdit>[] {
     const used = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${at}`])
     const caption = (name: string) => ({ hint: `请输入${name}${at}`, enabled: used })
     return [
-      flag(`阶梯价-${at}`, `hasLadder${at}`, noOrYes, open),
+      flag(`阶梯价-${at}`, `hasLadder${at}`, yesOrNo, open),
       figure(`阶梯数量-${at}`, `ladderCount${at}`, '', caption('阶梯数量')),
       figure(`阶梯价格-${at}`, `ladderPrice${at}`, '', caption('阶梯价格')),
       figure(`阶梯扣率-${at}`, `ladderPoint${at}`, '%', {

@@ -5,6 +5,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, oneOf, remark } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
 import { offerSync } from '@/documents/sync/offer-sync'
+import { yesOrNo } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
@@ -147,10 +148,7 @@ export abstract class PriceAdjustment extends TermsEdit {
       field: 'updateGoods',
       must: true,
       value: () => Boolean(this.form.updateGoods),
-      options: [
-        { text: '否', value: false, no: true },
-        { text: '是', value: true },
-      ],
+      options: yesOrNo,
       enabled: () => this.settingForm.hasUpdateGoods === true,
     },
     remark,

@@ -5,6 +5,7 @@ import SelectTimes from '@/components/SelectTimes.vue'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, remark, shownOnly } from '@/documents/editor/header-rows'
 import { organisation } from '@/documents/editor/place-rows'
+import { yesOrNo } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { printLabels } from '@/printing/label-template'
@@ -74,10 +75,7 @@ export default class GoodsCode extends DocumentEditMixin {
       label: '是否重复',
       field: 'hasRepeat',
       value: ({ form }) => Boolean(form.hasRepeat),
-      options: [
-        { text: '否', value: false, no: true },
-        { text: '是', value: true },
-      ],
+      options: yesOrNo,
     },
     remark,
   ] satisfies HeaderRow[]

@@ -1,4 +1,4 @@
-import { $http, contentOf, reading } from '@/common/http'
+import { $http, contentOf, isDone, reading } from '@/common/http'
 import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind, ListState, RowButton } from '@/documents/list/list-kind'
@@ -18,9 +18,9 @@ const started: ListState = { value: 'ENABLED', text: '已启动', tone: 'good' }
 const ended: ListState = { value: 'TERMINATED', text: '已终止', tone: 'danger' }
 
 const inState =
-  (...states: ListState[]) =>
+  ({ value }: ListState) =>
   (row: DocumentRow) =>
-    states.some(({ value }) => value === keyOf(row.state))
+    value === keyOf(row.state)
 
 const editorOf = ({ type }: DocumentRow) => kinds.some(({ value }) => value === keyOf(type)) && `${keyOf(type)}/add`
 
@@ -77,7 +77,7 @@ async function tellOrganisations(id: string): Promise<void> {
     $http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS}/${id}/update`),
   )
   const found = contentOf(reply)
-  if (reply && !found) toastFailure(reply.message || '加载失败')
+  if (reply && !found) toastFailure((!isDone(reply) && reply.message) || '加载失败')
   const rows = found?.formData?.merchants ?? []
   if (found)
     await names(
@@ -135,7 +135,7 @@ export default class PromotionList extends DocumentListMixin {
     buttons: [
       turns('启动', inState(notStarted), 'startUsing'),
       turns('终止', inState(started), 'stopUsing', true),
-      opens('查看', inState(started, ended), { show: '1' }),
+      opens('查看', row => !inState(notStarted)(row), { show: '1' }),
       opens('复制', undefined, { copy: 'true' }),
       opens('编辑', inState(notStarted)),
       opens('修订', inState(started), { edit: 'true' }),

@@ -5,6 +5,7 @@ import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import type { Change } from '@/documents/editor/document-edit'
 import { type HeaderRow, oneOf, text } from '@/documents/editor/header-rows'
+import { yesOrNo } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { type OrganisationRow, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { defineTickPicker } from '@/select-model/tick-picker'
@@ -185,8 +186,3 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
     },
   ]
 }
-
-export const yesOrNo = [
-  { text: '否', value: false },
-  { text: '是', value: true },
-]

@@ -24,8 +24,10 @@ export const limitRow = (page: PromotionEditMixin): HeaderRow => ({
 })
 
 /** The lines with the limits of the rule in force. Those typed for another rule stay on the screen. */
-export function withinLimits(page: PromotionEditMixin): GoodsLine[] {
+export function withinLimits(page: PromotionEditMixin): readonly GoodsLine[] {
   const rule = limitOf(page)
+  // a rule that the app doesn't know has limits of its own
+  if (!rule) return page.tableData
   const others = limitRules.filter(other => other !== rule).flatMap(({ limits }) => limits.map(([key]) => [key, 0]))
   return page.tableData.map(line => ({ ...line, ...Object.fromEntries(others) }))
 }

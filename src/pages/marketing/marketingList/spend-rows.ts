@@ -1,9 +1,9 @@
 import { cleanDecimal, toNumber } from '@/common/number-format'
 import type { Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
+import { yesOrNo } from '@/forms/form-row'
 import { toast } from '@/platform/overlay'
 import type { Rules, Tier } from './promotion'
-import { yesOrNo } from './promotion-header'
 import type { RangedPromotion } from './ranged-edit'
 
 const MOST_TIERS = 5
@@ -46,11 +46,11 @@ export function spendRows(page: RangedPromotion, { label, mark }: Reward): Heade
   const { rules } = page
   const { discountList: tiers = [], hasIncrement } = rules
   const change = (discountList: readonly Tier[]) => ({ header: page.withRules({ discountList }) })
-  const tierRow = (at: number, key: keyof Tier, caption: string, unit: string, first = false): HeaderRow => ({
+  const tierRow = (at: number, key: keyof Tier, caption: string, unit: string): HeaderRow => ({
     label: caption,
     field: fieldOf(at, key),
     type: 'num',
-    ...{ hasNum: true, decimals: 2, must: first },
+    ...{ hasNum: true, decimals: 2, must: key !== 'maxGiftAmount' },
     value: () => tiers[at]?.[key],
     mark: () => unit,
     write: (_, text) => {
@@ -58,7 +58,7 @@ export function spendRows(page: RangedPromotion, { label, mark }: Reward): Heade
       return page.apply(change(tiers.map((tier, other) => (other === at ? { ...tier, [key]: value } : tier))))
     },
     buttons:
-      first && !hasIncrement
+      key === 'fullValue' && !hasIncrement
         ? [
             {
               icon: 'iconshanchu',
@@ -80,7 +80,7 @@ export function spendRows(page: RangedPromotion, { label, mark }: Reward): Heade
         page.apply({ header: page.withRules({ activityCondition: Number(activityCondition) }) }),
     },
     ...tiers.flatMap((_, at) => [
-      tierRow(at, 'fullValue', hasIncrement ? '消费每满' : '消费满', conditionOf(rules).mark, true),
+      tierRow(at, 'fullValue', hasIncrement ? '消费每满' : '消费满', conditionOf(rules).mark),
       tierRow(at, 'discountValue', label, mark),
       tierRow(at, 'maxGiftAmount', '优惠上限', '元'),
     ]),

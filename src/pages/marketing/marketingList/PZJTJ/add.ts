@@ -2,6 +2,7 @@ import { HIDDEN, toNumber, whole } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import type { BarButton } from '@/documents/editor/document-edit'
+import type { Note } from '@/documents/goods/goods-entry'
 import type { LineField, PopupChoice, PopupField } from '@/documents/goods/line-popup'
 import { percent, rate, TermsPopup } from '../discount-popup'
 import { PromotionEditMixin } from '../promotion-edit'
@@ -68,6 +69,17 @@ export default class SpecialPrices extends PromotionEditMixin {
     return [
       ['活动进价：', bought(oldPurchasePrice), bought(purchasePrice)] as const,
       ['活动特价：', whole(oldPrice), whole(price)] as const,
+    ]
+  }
+  /** The prices of goods that keep them, since their suppliers are paid in another way. */
+  override lineNotes(line: GoodsLine): Note[][] {
+    const { oldPurchasePrice, oldPrice } = line
+    if (isPriced(line)) return []
+    return [
+      [
+        { label: '原进货价', text: bought(oldPurchasePrice) },
+        { label: '现零售价', text: whole(oldPrice) },
+      ],
     ]
   }
   override get rowHeight() {
