@@ -88,6 +88,8 @@ test('a special price, and what spending earns: each saved, and opened again as 
   await expect(text('0.99')).toBeVisible()
   await button('保存').click()
   await reopen('一元威化')
+  // what holds already is no change
+  await page.getByRole('radiogroup', { name: '长期有效' }).getByText('否').click()
   await button(/下一步/).click()
   await expect(text('0.99')).toBeVisible()
   await expect(button('保存')).toBeDisabled()

@@ -84,6 +84,7 @@ test('a discount by goods is asked for what it lacks, and goes out as the server
   // limits typed for one rule stay, but only those in force go out
   await choose(page, '设置规则', SelectCustomer, { value: 'daily', text: '设置每日限量' })
   expect(page.tableData[0]).toMatchObject({ normalLimit: '3' })
+  await enterLine(page, page.tableData[0]!, { dailyLimit: '5' })
   const list = screens.at(-2)
   await page.saveOrder('NOAUDIT')
   expect([currentScreen(), overlay.toast]).toEqual([list, '活动保存成功'])
@@ -91,7 +92,7 @@ test('a discount by goods is asked for what it lacks, and goes out as the server
   expect(body).toMatchObject({
     ...{ type: 'PZJZK', state: 'NOAUDIT', platform: 'XCX', sourceType: 'LS', hasPos: true, level: '0' },
     ...{ days: '[]', times: '["00:00:00","23:59:59"]', orderInfos: [{ id: '111', no: '0001' }] },
-    details: [{ normalLimit: 0, discount: '85' }],
+    details: [{ normalLimit: 0, dailyLimit: '5', discount: '85' }],
   })
   expect(body).not.toHaveProperty('weeks')
   expect(JSON.parse(String(body.rules))).toMatchObject({
@@ -151,11 +152,20 @@ test('one for the whole store is saved from its header, and keeps its stores and
   ])
   expect(again.chosen).toMatchObject([{ ...shop, merchantId: '111' }])
   expect([again.form.days, again.rules.discount]).toEqual([[8, 18, 28], 100])
-  // chosen stores are left out before it is for all of them
-  expect(row(again, '参与机构').options?.[0]?.off).toBe(true)
+  // chosen stores are left out before it is for all of them, by whoever may say so
+  const isLocked = () => row(again, '参与机构').options?.[0]?.off
+  storage.setJson('info', { ...userInfo(), orgRange: 2 })
+  expect(isLocked()).toBe(true)
   void row(again, '参与机构').dropNote!(again, 0)
   expect(await say(true)).toBe('是否确认删除该组织机构?')
   await expect.poll(() => again.chosen).toEqual([])
+  expect(isLocked()).toBe(false)
+  await again.apply({ header: { hasAllMerchant: true, merchants: [shop] } })
+  expect(isLocked()).toBe(false)
+  storage.setJson('info', { ...userInfo(), orgRange: 1 })
+  expect(isLocked()).toBe(true)
+  await again.saveOrder('NOAUDIT')
+  expect((await sent()).at(-1)!.body).not.toHaveProperty('orderInfos')
 })
 
 test('a copy is a new promotion from the start, or isn’t opened', async () => {
@@ -168,9 +178,13 @@ test('a copy is a new promotion from the start, or isn’t opened', async () => 
   await page.saveOrder('NOAUDIT')
   expect(await sent()).toEqual([])
 
+  // its last day has come
+  const formData = { startTime: '2024-02-01', endTime: `${today()} 00:00:00` }
+  await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
   await page.init()
-  const { id, name, no, issueTime } = page.form
+  const { id, name, no, issueTime, startTime, endTime = '' } = page.form
   expect([page.selectId, id, name, issueTime, page.state, page.tableData.length]).toEqual(['', '', '', '', '1', 3])
+  expect([startTime, endTime > today()]).toEqual([today(), true])
   expect(no).not.toBe('')
   expect(isOpen(page, '活动名称')).toBe(true)
   await page.apply({ header: { name: '再来一次' } })
@@ -246,6 +260,15 @@ test('a schedule says where and when; its promotions are not for ever', async ()
   expect(page.chosen[0]).toMatchObject({ id: page.chosen[0]!.merchantId })
   expect(page.form).toMatchObject({ hasLongTime: false, hasAllMerchant: false, scheduleId: '702' })
   expect(['活动日期', '长期有效', '参与机构'].filter(label => isOpen(page, label))).toEqual([])
+
+  // goods are looked up in the one store, or in all
+  await page.apply({ header: { name: '开业' } })
+  page.goAdd()
+  await page.scanGoods('9999999')
+  await page.apply({ header: { merchants: [page.chosen[1]!] } })
+  await page.scanGoods('9999999')
+  const scopes = (await desk.requests('selectGoods')).map(({ query }) => query.orgId)
+  expect(scopes).toEqual([undefined, page.chosen[0]!.merchantId])
 })
 
 test('up to five tiers, each of which says what is spent and what that earns', async () => {
@@ -321,6 +344,13 @@ test('saved again unchanged, a promotion stays what it was', async () => {
   const shown = discount.headerRows.map(({ label }) => label)
   expect([shown.includes('消费每满'), shown.includes('是否累计')]).toEqual([true, false])
   await named(discount)
+  const { rules } = discount
+  await discount.apply({
+    header: discount.withRules({ discountList: [{ fullValue: 2, discountValue: '0', maxGiftAmount: 0 }] }),
+  })
+  await discount.saveOrder('NOAUDIT')
+  expect([overlay.toast, discount.pointed]).toEqual(['折扣必须大于0', 'rules.discountList.0.discountValue'])
+  await discount.apply({ header: { rules } })
   await discount.saveOrder('NOAUDIT')
   expect(JSON.parse((await sent())[0]!.body.rules)).toEqual(JSON.parse(await rulesOf(pieces)))
 
@@ -367,6 +397,10 @@ test('special prices begin at what the goods costs now, and ask for what its sup
   ])
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, await desk.requests('validGoodsRepeat')]).toEqual(['活动保存成功', []])
+  // whose limits the app doesn't know keeps them
+  const formData = { rules: '{"orderBy":"weekly"}' }
+  await desk.order('on', { path: `${specials}/update`, merge: true, reply: { content: { formData } } })
   const saved = await opened<SpecialPrices>('PZJTJ', { id: specials })
-  expect(saved.tableData).toMatchObject([{ price: 4.9, normalLimit: 2 }])
+  await saved.saveOrder('NOAUDIT')
+  expect((await sent()).at(-1)!.body).toMatchObject({ details: [{ price: 4.9, normalLimit: 2 }] })
 })
