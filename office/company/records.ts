@@ -56,6 +56,7 @@ export function customerPrices(one: Goods, customerId?: unknown): Row {
     salePrice: one.salePrice,
     costPrice: one.stockCost,
     hasJoint: one.sellWay.key === 'JOINT_VENTURE',
+    ...{ pointType: null, pointVal: null },
   }
   return { ...named, price: ownPrice({ ...one, ...named }, findCustomer(customerId)) }
 }

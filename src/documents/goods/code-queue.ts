@@ -19,21 +19,26 @@ export class CodeQueue {
     private readonly busy: () => boolean = () => false,
   ) {}
 
-  /** Until nothing lies over the lines or replaces them any more, but for the panel in which codes are typed. */
-  private free(): Promise<void> {
-    return new Promise(resolve => {
-      const busy = () =>
-        this.busy() || overlay.masks.length > 0 || dialogs.some(({ component }) => component !== SearchGoods)
-      const stop = watch(
-        busy,
-        now => {
-          if (now) return
-          queueMicrotask(() => stop())
-          resolve()
-        },
-        { immediate: true, flush: 'sync' },
-      )
-    })
+  /** Whether something lies over the lines or replaces them, but for the panel in which codes are typed. */
+  private get covered(): boolean {
+    return this.busy() || overlay.masks.length > 0 || dialogs.some(({ component }) => component !== SearchGoods)
+  }
+
+  private async free(): Promise<void> {
+    while (this.covered) {
+      await new Promise<void>(resolve => {
+        const stop = watch(
+          () => this.covered,
+          () => {
+            stop()
+            resolve()
+          },
+          { flush: 'sync' },
+        )
+      })
+      // a wait may have been for a popup, which opens at once and comes first
+      await new Promise(resolve => setTimeout(resolve))
+    }
   }
 
   async add(code: string): Promise<void> {

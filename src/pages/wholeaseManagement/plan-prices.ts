@@ -98,6 +98,16 @@ export function planFrom({ customer, plan }: PlanReply): CustomerPlan {
   }
 }
 
+/**
+ * What an order form makes of a plan: it takes prices as the goods have them, with nothing on top, and of several rows for
+ * one brand the last.
+ */
+export function forOrders({ discount, type, own, rows }: CustomerPlan): CustomerPlan {
+  const bare = (row: PlanRow): PlanRow => ({ ...row, calcValue: 0 })
+  const bareRows = rows.map(bare)
+  return { discount, type, own: bare(own), rows: type === 'BRAND' ? bareRows.reverse() : bareRows }
+}
+
 const wipes: Record<string, number> = { FEN_ROUND: 2, JIAO_ROUND: 1, YUN_ROUND: 0 }
 
 /** A goods' price with what comes on top of it. It is rounded only where something does. */

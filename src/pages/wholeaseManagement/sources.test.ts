@@ -86,6 +86,11 @@ test('goods come back from a sale into their batches, at its prices; another cus
   // more than was sold is saved as it is typed, and the batch is no limit
   const { stored } = await enterLine(page, page.tableData[0]!, { count: '12' })
   expect([stored, page.tableData]).toMatchObject([true, [{ ...batch, count: '12', price: 4, amount: 48 }]])
+  const [line] = page.tableData
+  await enterLine(page, { ...line, batchNo: '' })
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.tableData.length]).toEqual([`商品[${line!.name}],未选择批次号`, 2])
+  await page.deleteOne(page.tableData[1]!)
   Object.assign(page.form, { purchaseId: '3001' })
   await page.saveOrder('NOAUDIT')
   expect((await saves()).at(-1)).toMatchObject({
@@ -116,6 +121,8 @@ test('an order form asks the catalogue for the customer’s price, and prices it
   await page.saveOrder('NOAUDIT')
   const { voucher, details } = (await saves())[0]
   expect([voucher.type, details[0].goodsName]).toEqual(['REFUND', goods.name])
+  await (await choose(page, '大客户', SelectClientele, { id: '5008', no: 'K0008', name: '没有方案' })).picked
+  expect(page.tableData).toMatchObject([{ referPrice: 0, price: 0, amount: 0 }])
 
   // opened again it keeps its prices, and follows the ladder from then on
   const again = await open('orderForm', page.selectId)

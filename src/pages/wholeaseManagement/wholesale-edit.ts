@@ -12,7 +12,7 @@ import { type BarButton, type Check, DocumentEditMixin } from '@/documents/edito
 import { type HeaderRow, shownOnly } from '@/documents/editor/header-rows'
 import { read } from '@/documents/editor/source-documents'
 import { open } from '@/platform/dialogs'
-import { sum } from '@/rules/amounts'
+import { isMissing, sum } from '@/rules/amounts'
 import { SelectClientele, SelectSalesmans } from '@/select-model'
 import { type CustomerPlan, type PlanReply, planFrom, planPrices } from './plan-prices'
 import { printReceipt, type ReceiptWords } from './receipt'
@@ -92,12 +92,16 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   protected get plan(): CustomerPlan | undefined {
     return this.plans.get(this.form.customerId ?? '')
   }
+  /** A customer's plan as this document goes by it. */
+  planOf(reply: PlanReply): CustomerPlan {
+    return planFrom(reply)
+  }
   /** Reads by which plan a customer pays; nothing once the user has been told why. */
   async readPlan(customerId: string): Promise<PlanReply | undefined> {
     const reply = await reading('加载中', async () => ({
       content: await read<PlanReply>('wholesale/customers/fetchCustomerPlan', { customerId }),
     }))
-    if (reply?.content) this.plans.set(customerId, planFrom(reply.content))
+    if (reply?.content) this.plans.set(customerId, this.planOf(reply.content))
     return reply?.content
   }
 
@@ -109,11 +113,15 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
 
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
-    const empty = { count: 0, giftCount: 0, amount: 0, stockCount: 0, remark: '', goodsId: item.id }
-    const priced = this.plan && planPrices(this.plan, item)
-    // a goods may come with a point rate of its own
-    const { pointType = priced?.pointType, pointVal = priced?.pointVal } = item
-    return { ...empty, ...item, ...priced, pointType, pointVal }
+    const empty = { count: 0, giftCount: 0, amount: 0, stockCount: 0, remark: '' }
+    const { pointType, pointVal } = item
+    return {
+      ...{ ...empty, ...item, goodsId: item.goodsId ?? item.id },
+      ...(this.plan && planPrices(this.plan, item)),
+      // a goods may come with a point rate of its own
+      ...(!isMissing(pointType) && { pointType }),
+      ...(!isMissing(pointVal) && { pointVal }),
+    }
   }
 
   /** Whether a line keeps its price, whatever its quantity: it was agreed on in the document that the line comes from. */
@@ -124,10 +132,12 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   linesFor(_plan: CustomerPlan): readonly GoodsLine[] {
     return this.tableData.map(line => (this.isPriced(line) ? { ...line, purchaseCount: 0, saleCount: 0 } : line))
   }
-  /** What a line costs where the plan goes by the quantity. */
+  /** What a line costs where the plan goes by the quantity. Goods without a price for it keep the one that they have. */
   priceForCount(line: GoodsLine): Partial<GoodsLine> {
     const { plan } = this
-    return plan?.type === 'LADDER' && !this.isPriced(line) ? planPrices(plan, line, line.count) : {}
+    if (plan?.type !== 'LADDER' || this.isPriced(line)) return {}
+    const priced = planPrices(plan, line, line.count)
+    return toNumber(priced.referPrice) === 0 ? {} : priced
   }
 
   control(operation: LineOperation): WholesaleLine {
@@ -178,18 +188,18 @@ export const salesmanOf = ({ customer }: PlanReply): Partial<VoucherHeader> => (
 })
 
 /** The customer, who brings his plan and his salesman. The documents of another one have nothing to do with him. */
-export const customer: HeaderRow = {
+export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRow => ({
   label: '大客户',
   field: 'customerName',
   must: true,
   async pick(page) {
     if (!(page instanceof WholesaleEdit)) return undefined
     const { merchantId } = page.form
-    const row = await open(SelectClientele, { merchantId, searchForm: { state: 'NORMAL' } })
+    const row = await open(SelectClientele, { merchantId, searchForm })
     const reply = row && (await page.readPlan(row.id))
     if (!row || !reply || row.id === page.form.customerId) return undefined
     const { plan } = reply
-    const lines = page.linesFor(planFrom(reply))
+    const lines = page.linesFor(page.planOf(reply))
     return {
       ...(lines.length > 0 && { lines }),
       header: {
@@ -200,7 +210,7 @@ export const customer: HeaderRow = {
       },
     }
   },
-}
+})
 
 export const plan = shownOnly('价格方案', 'planName')
 

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -6,8 +6,8 @@ import type { LinePopup } from '@/documents/goods/line-popup'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectClientele } from '@/select-model'
-import { answer, enterLine, openEditor, say, useDesk } from '@/testing/desk'
-import { type CustomerPlan, planFrom, planPrices } from './plan-prices'
+import { answer, enterLine, openEditor, say, shown, useDesk } from '@/testing/desk'
+import { type CustomerPlan, forOrders, planFrom, planPrices } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
 const desk = useDesk()
@@ -72,6 +72,8 @@ describe('the price of a plan', () => {
     ['a brand whose row names no price', ofBrand, { brandId: '402' }, { price: 8, pointType: 'NORMAL_POINT' }],
     ['a brand with a rate of its own', ofBrand, { brandId: '403' }, { price: 2.5 }],
     ['a brand without a row', ofBrand, { brandId: '409' }, { price: 8 }],
+    ['an order form takes the last row of the brand', forOrders(ofBrand), {}, { price: 10.333 }],
+    ['and nothing on top', forOrders(ofBrand), { brandId: '403' }, { price: 2.3 }],
     ['a ladder before the quantity is known', steps, {}, { price: 6.65 }],
     ['its first step ends with 9', steps, { count: '9' }, { price: 9.82, pointVal: 6 }],
     ['its second begins with 10', steps, { count: '10' }, { referPrice: 9.99, price: 9.49, pointVal: 5 }],
@@ -148,27 +150,40 @@ describe('the figures of a line', () => {
 })
 
 describe('a sale', () => {
+  const opened = async () => ((await answer(ControlGood)).popup as LinePopup).goodMsg
   const found = async (page: WholesaleEdit, code: string) => {
     const scanned = page.scanGoods(code)
-    const { popup } = await answer(ControlGood)
+    const goods = await opened()
     await scanned
-    return (popup as LinePopup).goodMsg
+    return goods
   }
 
   test('the plan is there before any goods is priced, also where the customer was chosen on another day', async () => {
     const { id } = await desk.order('document', {
       voucherType: 'SL_WHOLESALE_SALE',
       voucher: { ...header, customerId: '5004' },
+      details: [{ goodsItemId: '1060', count: 2 }],
     })
     const page = await openEditor<WholesaleEdit>('wholeaseManagement/salesOrder', { id })
     await page.init()
     page.hasEntry = false
+    // a code that is scanned while a tapped line waits for the plan waits for its popup, too
+    await desk.order('on', { path: 'fetchCustomerPlan', delay: 50 })
+    void page.operateGoods({ item: page.tableData[0]!, type: 'edit', index: 0 })
+    await vi.waitUntil(() => overlay.masks.length > 0, { interval: 1 })
+    void page.scanGoods('100003')
+    await shown(ControlGood)
+    expect(await desk.requests('selectGoods')).toHaveLength(0)
+    expect((await opened()).goodsItemId).toBe('1060')
     // the ladder's steps come with the quantity
-    const goods = await found(page, '100003')
-    expect(goods).toMatchObject({ discount: 95, count: 0, referPrice: goods.wholesalePrice1 })
+    const goods = await opened()
+    expect(goods).toMatchObject({ discount: 95, count: 0, referPrice: goods.wholesalePrice1, pointVal: 12 })
     expect(Number(goods.price)).toBeCloseTo(Number(goods.referPrice) * 0.95, 6)
     await enterLine(page, goods, { count: ['1', '12'] })
     expect(page.tableData.at(-1)).toMatchObject({ referPrice: goods.wholesalePrice4, count: '12' })
+    // nothing is given away because it has no price for so many
+    await enterLine(page, { ...goods, wholesalePrice4: null } as GoodsLine, { count: '12' })
+    expect(page.tableData.at(-1)).toMatchObject({ price: goods.price, count: '12' })
     expect(await desk.requests('fetchCustomerPlan')).toHaveLength(1)
     expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ customerId: '5004', orgId: '111' })
   })

@@ -4,7 +4,7 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { date, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
-import { type CustomerPlan, discountOf, planPrices } from '../plan-prices'
+import { type CustomerPlan, discountOf, forOrders, type PlanReply, planPrices } from '../plan-prices'
 import { ASK_ORGANISATION, customer, plan, WholesaleEdit } from '../wholesale-edit'
 import { WholesaleLine } from '../wholesale-line'
 
@@ -33,7 +33,8 @@ export default class WholesaleOrder extends WholesaleEdit {
   readonly headerRows = [
     organisation('批发机构', { ask: ASK_ORGANISATION }),
     warehouse('出货仓库', { clearsLines: 'never', marked: false }),
-    customer,
+    // whose account is frozen may still order
+    customer({}),
     handler({ own: true }),
     plan,
     date('有效日期', 'validTime'),
@@ -55,6 +56,10 @@ export default class WholesaleOrder extends WholesaleEdit {
     return []
   }
 
+  override planOf(reply: PlanReply) {
+    return forOrders(super.planOf(reply))
+  }
+
   /** The catalogue has been asked for this customer's price. */
   protected override controlGoodBefore(operation: LineOperation) {
     const { item } = operation
@@ -62,10 +67,11 @@ export default class WholesaleOrder extends WholesaleEdit {
     return { ...super.controlGoodBefore(operation), ...own, count: 0, amount: 0 }
   }
 
-  /** Another customer orders the same goods at his own prices. */
+  /** Another customer orders the same goods at his own prices; where his plan names none, that of the first isn't his. */
   override linesFor(plan: CustomerPlan): readonly GoodsLine[] {
     return this.tableData.map(line => {
-      const priced = { ...line, ...planPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined) }
+      const goods = { ...line, price: 0 }
+      const priced = { ...line, ...planPrices(plan, goods, plan.type === 'LADDER' ? line.count : undefined) }
       const { price, referPrice, count } = priced
       const discount = toNumber(referPrice) ? discountOf(price, referPrice) : priced.discount
       return { ...priced, discount, amount: rounded($calculate.cheng(count, price), 2) }

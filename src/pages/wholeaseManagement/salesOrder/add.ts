@@ -26,7 +26,7 @@ export default class WholesaleSale extends WholesaleEdit {
     organisation('批发机构'),
     warehouse('出货仓库'),
     batchOut,
-    customer,
+    customer(),
     handler(),
     plan,
     salesman,

@@ -19,7 +19,7 @@ export default class WholesaleReturn extends WholesaleEdit {
     organisation('批发机构', { ask: ASK_ORGANISATION }),
     warehouse('收货仓库'),
     batchOut,
-    customer,
+    customer(),
     handler({ own: true }),
     plan,
     salesman,
@@ -45,5 +45,9 @@ class ReturnedLine extends WholesaleLine {
   override readonly needsDate = true
   override get mustDate() {
     return false
+  }
+  /** Their batch may be found later: it is asked for by the save. */
+  protected override refusal() {
+    return undefined
   }
 }
