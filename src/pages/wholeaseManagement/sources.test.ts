@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
+import { DateHelper } from '@/common/date-helper'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
-import { SelectClientele, SelectDocuments } from '@/select-model'
+import { SelectClientele, SelectDocuments, SelectGoods } from '@/select-model'
 import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
 import type { WholesaleEdit } from './wholesale-edit'
 
@@ -58,6 +59,7 @@ test('a sale takes the lines, the customer and the place of order forms, at the 
   // others make another sale of it, and the first one stays as it is
   const { picked, props } = await choose(page, '订货单', SelectDocuments, orders.slice(0, 1))
   expect(props.chosen).toEqual(orders.map(({ id, no }) => ({ id, no })))
+  expect(props.query).toEqual({ merchantId: '111', customerId: '5004', state: 'AUDIT', hasUsed: 2 })
   await say(true)
   await picked
   expect([page.selectId, page.form.id, page.form.no]).toEqual(['', '', ''])
@@ -102,12 +104,16 @@ test('goods come back from a sale into their batches, at its prices; another cus
   expect(await say(false)).toBe('切换单据后会重新查询，是否确认切换?')
   await picked
   await (await choose(page, '大客户', SelectClientele, { id: '5001', no: 'K0001', name: '人民路饭店' })).picked
-  expect([page.form.saleVoucherId, page.form.saleVoucherNo, page.tableData[0]]).toMatchObject(['', '', { price: 4 }])
+  const { saleVoucherId, saleVoucherNo } = page.form
+  expect([saleVoucherId, saleVoucherNo, page.tableData[0]]).toMatchObject(['', '', { price: 4, saleCount: 0 }])
 })
 
 test('an order form asks the catalogue for the customer’s price, and prices its lines anew for another one', async () => {
   const page = await open('orderForm')
-  await page.apply({ header: { ...header, customerId: '5001' } })
+  expect(page.form.validTime).toBe(new DateHelper().add(7, 'days').format())
+  await page.apply({ header: { ...header, customerId: '5001', originNo: 'PFX1' } })
+  void page.selectGoods()
+  expect((await answer(SelectGoods)).searchForm).toMatchObject({ customerId: '5001', warehouseId: '1111' })
   const scanned = page.scanGoods('100003')
   const { goodMsg: goods } = (await answer(ControlGood)).popup as LinePopup
   await scanned
@@ -118,6 +124,7 @@ test('an order form asks the catalogue for the customer’s price, and prices it
 
   await (await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })).picked
   expect(page.tableData).toMatchObject([{ referPrice: 8.7, price: 8.27, discount: 95.06, amount: 99.24 }])
+  expect(page.form.originNo).toBe('')
   await page.saveOrder('NOAUDIT')
   const { voucher, details } = (await saves())[0]
   expect([voucher.type, details[0].goodsName]).toEqual(['REFUND', goods.name])

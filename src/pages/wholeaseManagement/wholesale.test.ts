@@ -1,13 +1,16 @@
 import { describe, expect, test, vi } from 'vitest'
+import { userInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
 import { SelectClientele } from '@/select-model'
-import { answer, enterLine, openEditor, say, shown, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, say, shown, useDesk } from '@/testing/desk'
 import { type CustomerPlan, forOrders, planFrom, planPrices } from './plan-prices'
+import salesList from './salesOrder/index'
 import type { WholesaleEdit } from './wholesale-edit'
 
 const desk = useDesk()
@@ -49,6 +52,7 @@ describe('the price of a plan', () => {
       {},
       { referPrice: 10.333, price: 9.81635, discount: 95 },
     ],
+    ['a discount of 0 is one', by('WHOLESALE_PRICE1', 0), {}, { referPrice: 10.333, price: 0 }],
     ['level 4 is one like the others', by('WHOLESALE_PRICE4'), {}, { price: 8 }],
     ['what the goods lacks costs nothing', by('LATEST_PRICE', 95), {}, { referPrice: 0, price: 0, discount: 95 }],
     [
@@ -136,6 +140,12 @@ describe('the figures of a line', () => {
       gives: { count: 0.25, price: 9, amount: 2.25 },
     },
     {
+      what: 'which follows anew from an amount that is typed again',
+      line: none,
+      typed: [{ amount: '2' }, { amount: ['2', '27'] }],
+      gives: { count: 3, price: 9, amount: 27 },
+    },
+    {
       what: 'but nothing costs nothing',
       line: { ...none, price: 0 },
       typed: { amount: '5' },
@@ -144,8 +154,15 @@ describe('the figures of a line', () => {
     { what: 'a point rate that isn’t shared', typed: { pointVal: '5' }, gives: { amount: 36 } },
   ])('$what', async ({ line = four, typed, gives }) => {
     const page = await filled([line])
-    await enterLine(page, line, typed)
+    await enterLine(page, line, ...[typed].flat())
     expect(page.tableData).toMatchObject([gives])
+  })
+
+  test('where what others pay is hidden, the discount is, too: together with the price it would tell', async () => {
+    storage.setJson('info', { ...userInfo(), excludePrices: ['WHOLESALE_PRICE'] })
+    const popup = openLine(await filled([four]), four)
+    const shown = [...popup.choices(), ...popup.figures.map(({ label, show }) => ({ label, text: show(9) }))]
+    expect(shown.filter(({ text }) => text === '--').map(({ label }) => label)).toEqual(['参考价', '折扣率(%)'])
   })
 })
 
@@ -221,6 +238,8 @@ describe('a sale', () => {
     const { body } = (await desk.requests('vouchers/create')).at(-1)!
     expect(body).toMatchObject({ voucher: { type: 'SALE', state: 'NORMAL' }, details: [{ giftCount: 2 }] })
     expect([page.state, page.totals[0]?.text]).toEqual(['2', '2.000'])
+    const [total] = salesList.totals!
+    expect(total!.of?.({ id: '1', no: '1', count: '5', giftCount: 1 })).toBe(6)
     await desk.order('task', { on: 'audit', polls: 0 })
     await Promise.all([page.saveOrder('AUDIT'), say(true)])
     await expect.poll(() => page.state).toBe('3')

@@ -88,6 +88,10 @@ test('his organisations stay chosen, by whatever name they were saved', async ()
   expect((await open('5003')).form.state).toBe('DISABLED')
 })
 
+test('an account stays what it is, and the area is known by its name', async () => {
+  expect(await open('5004')).toMatchObject({ hasAccount: true, form: { areaName: '城北' } })
+})
+
 test('who works for everybody begins with all organisations', async () => {
   storage.setJson('info', { ...userInfo(), orgRange: 2 })
   expect(await open()).toMatchObject({ hasAll: true, merchants: [] })
