@@ -79,3 +79,31 @@ test('a wholesale order is put right, reported ready and returned; unsaved lines
   await page.goBack()
   await expect(text('全部退货')).toBeVisible()
 })
+
+test('a wholesale order becomes a sale, once; what was chosen for it outlives the app', async ({ page }) => {
+  await signIn(page)
+  const sale = new DocumentSteps(page)
+  const { button, text } = sale
+  await button('订单管理').last().click()
+  await button('查看').first().click()
+  await expect(text('数量合计：2')).toBeVisible()
+  await button('更多').last().click()
+  await button('生成销售单').click()
+  await sale.pick('出货仓库', '选择仓库', '门店仓')
+  await sale.pick('经手人', '选择经手人', '陈文静')
+
+  // closed without a save, and taken up again from the list
+  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('mallOrders/salesOrder'))
+  await signIn(page)
+  await button('订单管理').last().click()
+  await button('继续').click()
+  await button('保存').click()
+  await page.getByPlaceholder('请输入送货人').fill('小李')
+  await button('下一步：录入单据明细').click()
+  await button('保存').click()
+  await expect(page.getByText(/^销售单号：PFX\d+生成成功$/)).toBeVisible()
+  await expect(button('继续')).toBeHidden()
+  await button('查看').first().click()
+  await expect(text('数量合计：2')).toBeVisible()
+  await expect(button('更多').last()).toBeHidden()
+})

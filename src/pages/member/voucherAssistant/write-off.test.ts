@@ -101,8 +101,10 @@ test("another shop's coupon stays as it is, and one that nobody has taken isn't 
   await page.lookUp('660006')
   await Promise.all([page.writeOff(), say(true)])
   expect([overlay.toast, page.coupon?.state, page.mayWriteOff]).toEqual(['此优惠券不能在该机构使用', 'NOUSE', true])
-  await page.lookUp('660007')
+  page.code = '660007'
+  await page.writeOff()
   expect([page.coupon?.state, page.mayWriteOff]).toEqual(['NOUSE', false])
+  expect(await desk.requests('getDynamicCode')).toHaveLength(1)
 })
 
 test('who may not write off asks for nothing', async () => {

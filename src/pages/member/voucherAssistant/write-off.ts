@@ -96,7 +96,8 @@ export class WriteOff extends Behaviour {
   async writeOff(): Promise<void> {
     await this.leave()
     const { coupon, busy, form, code } = this
-    if (!coupon || busy || !hasPermission('voucherAssistant:check')) return
+    // one that nobody has taken isn't offered, nor is it when its code was typed after another's
+    if (!coupon?.name || busy || !hasPermission('voucherAssistant:check')) return
     const refusal = form.values.orgId ? refusals[String(coupon.state)] : '请选择核券机构!'
     if (refusal) return toast(refusal)
     this.busy = true

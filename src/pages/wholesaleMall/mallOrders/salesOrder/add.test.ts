@@ -21,6 +21,9 @@ const sent = async () => (await desk.requests('saveWholesaleVoucher')).map(({ bo
 
 test('a mall order becomes a sale once, and its screen is gone', async () => {
   const page = await opened()
+  // who takes his work up again stands at the lines, whatever the header lacks
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, await sent()]).toEqual(['请选择仓库', []])
   await page.apply({ header: chosen })
   await page.goAdd()
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择送货人'])

@@ -59,7 +59,8 @@ export default class MallSale extends WholesaleEdit {
     ['purchaseId', '请选择经手人'],
     [() => !isDelivered(this.form) || Boolean(this.form.deliverName), '请选择送货人', 'deliverName'],
   ]
-  override readonly saveChecks = []
+  /** Work that is taken up again begins at the lines. */
+  override readonly saveChecks = this.nextChecks
 
   /** Nothing is approved here. */
   override may() {
