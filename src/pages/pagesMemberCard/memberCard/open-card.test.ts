@@ -120,8 +120,11 @@ describe('opening a card', () => {
 
   test('a typed number that is taken goes', async () => {
     const page = await begin({ memberGenNo: 'MANUAL' })
-    await type(page, '卡号', '8800000001')
-    expect([page.form.sn, overlay.toast]).toEqual(['', '此卡号已被使用，请输入其他卡号'])
+    await type(page, '手机号', FREE)
+    // a tap on save leaves the field
+    void type(page, '卡号', '8800000001')
+    await page.saveGoods()
+    expect([page.form.sn, overlay.toast, await opened()]).toEqual(['', '请选择会员卡', []])
     await type(page, '卡号', '77')
     expect(page.form.sn).toBe('77')
   })
@@ -130,7 +133,10 @@ describe('opening a card', () => {
     const page = await begin()
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽华', gender: '女', birthday: '1952-03-08', idCard: '330108001' })
+    const coming = type(page, '手机号', '13800000002')
     page.enter(row(page, '姓名') as FormRow<OpenCard>, '王丽')
+    await coming
+    expect(page.form).toMatchObject({ name: '王丽', birthday: '1988-11-02' })
     await type(page, '手机号', FREE)
     expect(page.form).toMatchObject({ name: '王丽', gender: '男', birthday: '', idCard: '' })
 

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest'
+import { userInfo } from '@/common/session'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectMerchant } from '@/select-model'
@@ -8,6 +9,7 @@ import CardDialog from './CardDialog.vue'
 import { CardDesk } from './card-desk'
 import { CardHistory } from './card-history'
 import type { CardOperation, Fields } from './card-operation'
+import EditReason from './EditReason.vue'
 import MoreCard from './MoreCard.vue'
 import { operations } from './operations'
 
@@ -54,10 +56,16 @@ const minus = { increaseOrReduceFlag: false }
 
 describe('what is sent', () => {
   test.each<[entry: string, fields: Fields, path: string, body: object, card?: string]>([
-    ['充减储值', { amount: '50', ...cash }, 'recharge', { cardTypeId: '701', amount: '50', payNo: '101' }],
+    // a gift that was typed to be taken off isn't given
     [
       '充减储值',
-      { amount: '50', giftAmount: '5', giftPoint: '7', ...cash, merchantId: '101' },
+      { amount: '50', giftAmount: '5', ...cash },
+      'recharge',
+      { cardTypeId: '701', amount: '50', payNo: '101' },
+    ],
+    [
+      '充减储值',
+      { amount: '50', isEditZero: false, giftAmount: '5', giftPoint: '7', ...cash, merchantId: '101' },
       'recharge',
       { cardTypeId: '701', amount: '50', giftAmount: '5', giftPoint: '7', payNo: '101', merchantId: '101' },
     ],
@@ -95,11 +103,25 @@ describe('what is sent', () => {
     expect(requests.map(request => request.body)).toEqual([{ cardId: desk.member?.id, ...body }])
   })
 
-  test('a member without a gender keeps none', async () => {
-    const { press, page } = await begin(await find('8800000006'), '修改资料', { name: '钱大伟' })
+  test('a member without a gender keeps none, and what a colleague has changed stays', async () => {
+    const desk = await find('8800000006')
+    await (await begin(await find('8800000006'), '修改资料', { birthday: '1990-05-01' })).press()
+    const { press, page } = await begin(desk, '修改资料', { name: '钱大伟' })
     expect(page.form.gender).toBe('')
     expect(await press()).toBe(true)
-    expect((await sent('updateMember'))[0]?.body).toEqual({ memberId: '9006', phone: '13800000006', name: '钱大伟' })
+    expect((await sent('updateMember'))[1]?.body).toEqual({
+      ...{ memberId: '9006', phone: '13800000006', name: '钱大伟', birthday: '1990-05-01' },
+    })
+  })
+
+  test('gifts are changed for a reason', async () => {
+    const { page } = await begin(await find(), '充减储值')
+    const gift = () => page.operation.rows(page.form).find(({ field }) => field === 'giftAmount')!
+    expect(gift().enabled?.(page)).toBe(false)
+    const changing = gift().buttons![0]!.run(page)
+    await answer(EditReason, '补偿')
+    await changing
+    expect([gift().enabled?.(page), page.form.remark]).toEqual([true, '补偿'])
   })
 })
 
@@ -166,13 +188,14 @@ describe('money is booked once', () => {
 
   test('the app was closed meanwhile', async () => {
     const first = await begin(await find(), '充减储值', fifty)
-    await office.order('on', { path: 'recharge', drop: true })
-    await first.press()
+    await office.order('on', { path: 'recharge', drop: true, delay: 200 })
+    const lost = first.press()
     await first.close()
 
     const other = await begin(await find('8800000005'), '充减储值', fifty)
     expect(await other.press()).toBe(true)
     const { press } = await begin(await find(), '充减储值', fifty)
+    await lost
     const again = press()
     await say(false)
     expect(await again).toBe(false)
@@ -289,6 +312,26 @@ describe('finding a card', () => {
     desk.keyword = '404'
     await desk.search()
     expect([overlay.toast, desk.keyword, desk.member?.sn]).toEqual(['未查询到会员信息', '', '8800000003'])
+  })
+
+  test('a card that is scanned before the first one has come is the one that is shown', async () => {
+    await office.order('on', { path: 'fetchCardById', delay: 100 })
+    const desk = new CardDesk(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
+    desk.keyword = '8800000005'
+    await desk.search()
+    await expect.poll(() => overlay.masks.length).toBe(0)
+    expect(desk.member?.sn).toBe('8800000005')
+  })
+
+  test('what can be done with it follows from its state and the rights of the user', async () => {
+    const entries = (desk: CardDesk) => operations.flatMap(row => desk.offered(row)).map(({ entry }) => entry)
+    const all = ['充减储值', '充减积分', '转账', '挂失', '退卡', '修改密码', '修改资料']
+    expect(entries(await find())).toEqual(all)
+    expect(entries(await find('8800000006'))).toEqual(all.map(entry => entry.replace('挂失', '解挂')))
+    const desk = await find('8800000004')
+    expect(entries(desk)).toEqual([...all, '付费'])
+    storage.setJson('info', { ...userInfo(), permissions: ['mobile:members:memberCard:transfer'] })
+    expect(entries(desk)).toEqual(['转账'])
   })
 
   test('a card that is refused can be asked for again', async () => {

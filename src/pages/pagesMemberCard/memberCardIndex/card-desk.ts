@@ -38,6 +38,12 @@ export class CardDesk extends Behaviour {
     return code === '' || userInfo().permissions?.includes(CARD_PERMISSIONS + code) === true
   }
 
+  /** What this user may do with the card as it is. */
+  offered(row: readonly Operation[]): readonly Operation[] {
+    const { member } = this
+    return row.filter(({ code, shown }) => member && this.hasPermission(code) && (shown?.(member) ?? true))
+  }
+
   private show(card: MemberCard): void {
     this.member = card
     this.cardId = card.id

@@ -56,9 +56,13 @@ const signed = ({ increaseOrReduceFlag }: Fields, value: unknown) =>
 
 // ---- money and validity ----
 
-/** Gifts follow from the server's rules. Who changes them says why. */
+/** Gifts follow from the server's rules. Who changes them says why: what was typed to be taken off gives nothing. */
 const gift = (label: string, field: 'giftAmount' | 'giftPoint', more?: Partial<Row>) =>
-  figure(label, field, { enabled: ({ form }) => !form.isEditZero, ...more })
+  figure(label, field, {
+    enabled: ({ form }) => !form.isEditZero,
+    value: ({ form }) => (form.isEditZero ? '' : form[field]),
+    ...more,
+  })
 
 const startZero: Row['buttons'] = [
   {
@@ -87,11 +91,14 @@ const recharge: Operation = {
     return payNo ? undefined : ['请选择付款方式', 'payName']
   },
   path: 'member/member/recharge',
-  body: (form, { id, cardTypeId }) => ({
-    ...{ cardId: id, cardTypeId, merchantId: form.merchantId, payNo: form.payNo, remark: form.remark },
-    ...{ amount: signed(form, form.amount), giftAmount: signed(form, form.giftAmount) },
-    giftPoint: form.increaseOrReduceFlag ? toNumber(form.giftPoint) : 0,
-  }),
+  body(form, { id, cardTypeId }) {
+    const { increaseOrReduceFlag, isEditZero, merchantId, payNo, remark } = form
+    return {
+      ...{ cardId: id, cardTypeId, merchantId, payNo, remark, amount: signed(form, form.amount) },
+      giftAmount: increaseOrReduceFlag && isEditZero ? 0 : signed(form, form.giftAmount),
+      giftPoint: increaseOrReduceFlag ? toNumber(form.giftPoint) : 0,
+    }
+  },
   done: ({ increaseOrReduceFlag }) => (increaseOrReduceFlag ? undefined : '冲减成功'),
 }
 
