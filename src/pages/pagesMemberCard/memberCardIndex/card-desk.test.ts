@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest'
 import { userInfo } from '@/common/session'
+import AskReason from '@/forms/AskReason.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectMerchant } from '@/select-model'
@@ -9,7 +10,6 @@ import CardDialog from './CardDialog.vue'
 import { CardDesk } from './card-desk'
 import { CardHistory } from './card-history'
 import type { CardOperation, Fields } from './card-operation'
-import EditReason from './EditReason.vue'
 import MoreCard from './MoreCard.vue'
 import { operations } from './operations'
 
@@ -119,7 +119,7 @@ describe('what is sent', () => {
     const gift = () => page.operation.rows(page.form).find(({ field }) => field === 'giftAmount')!
     expect(gift().enabled?.(page)).toBe(false)
     const changing = gift().buttons![0]!.run(page)
-    await answer(EditReason, '补偿')
+    await answer(AskReason, '补偿')
     await changing
     expect([gift().enabled?.(page), page.form.remark]).toEqual([true, '补偿'])
   })
