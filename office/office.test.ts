@@ -507,7 +507,7 @@ test('stores supply each other: one sends a request’s goods once, and what cam
   expect(await listed(apply, wish, { type: 'APPLY', hasNoDelivery: true })).toEqual([])
   await audit(apply, wish)
   expect(await listed(apply, wish, { type: 'APPLY', hasNoDelivery: true })).toMatchObject([
-    { deliveryState: { key: 'NO', text: '未配送' }, outHasBatch: true, hasBatch: true, locationManage: 0 },
+    { deliveryState: { key: 'NO', text: '未配送' }, outHasBatch: true, hasBatch: false, locationManage: 0 },
   ])
   expect(await listed(apply, wish, { type: 'DELIVERY' })).toEqual([])
   expect(await listed(apply, wish, { outWarehouseId: '1122' })).toEqual([])

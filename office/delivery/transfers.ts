@@ -50,7 +50,6 @@ const types: Record<string, DocumentType> = {
     }),
     texts: { deliveryState: { NO: '未配送', DELIVERY: '已配送', EXPIRE: '已过期' } },
     sides: { APPLY: 'merchantId', DELIVERY: 'outMerchantId' },
-    leaves: 'outWarehouseId',
     current: inStock,
     audited: () => ({ hasNoDelivery: true, deliveryState: 'NO' }),
     taken: {

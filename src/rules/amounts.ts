@@ -26,6 +26,10 @@ export const amountOf = (count: unknown, price: unknown): string => $calculate.c
 export const smallUnits = (count: unknown, ratio: unknown): string =>
   $calculate.cheng(count, toNumber(ratio) || 1).toFixed(4)
 
+/** Whether that many are more than a stock in small units, where that is known. None are never too many: books can be below 0. */
+export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): boolean =>
+  toNumber(count) > 0 && !isMissing(stock) && toNumber(smallUnits(count, ratio)) > toNumber(stock)
+
 /** The quantity that so many small units are; nothing without a ratio. */
 export function fromSmallUnits(small: unknown, ratio: unknown): string | undefined {
   const count = $calculate.chu(small, ratio)

@@ -54,6 +54,9 @@ test('both sides are chosen one after the other; only a store with a scheme is t
   await Promise.all([choose(page, '直配仓库'), answer(SelectWarehouse, plain), say(true)])
   expect(page.form).toMatchObject({ centreHasBatch: true, hasBatch: false, warehouseBatchOutWay: 'BO' })
 
+  await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, { id: '113', name: '中山路店' }), say(true)])
+  expect([page.form.merchantId, page.form.warehouseId]).toEqual(['113', ''])
+
   const other = choose(page, '配送中心')
   await answer(SelectMerchant, { id: '102', name: '城南配送中心' })
   expect(await say(true)).toBe('切换配送中心会清空单据明细，是否确认切换？')
@@ -163,7 +166,7 @@ test('lines without a quantity are left out; expenses and the way out of batches
     settings: { costList },
     lines: [
       { goodsItemId: '1053', name: '饼干', count: '2', amount: '4' },
-      { goodsItemId: '1055', name: '面包', count: 0 },
+      { goodsItemId: '1055', name: '面包', count: 0, stockCount: -1 },
     ],
   })
   await Promise.all([page.saveOrder('NOAUDIT'), answer(GoodsNoCount, true)])
@@ -174,7 +177,8 @@ test('lines without a quantity are left out; expenses and the way out of batches
 })
 
 test('a return with a number keeps its sides; more than 500 lines are too many for it', async () => {
-  const page = await begun('directBack')
+  const page = await begun('directBack', { ...header, centreLocationManage: 2 })
+  expect(page.locationSides()).toMatchObject([{ label: '配送库位', saveTitle: 'centre', warehouseId: '1011' }])
   const lines = (length: number) => Array.from({ length }, () => ({ goodsItemId: '1053', name: '饼干', count: 1 }))
   await page.apply({ lines: lines(501) })
   await page.saveOrder('NOAUDIT')

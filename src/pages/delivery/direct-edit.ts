@@ -7,7 +7,7 @@ import { centre, organisation, storeOf, warehouse } from '@/documents/editor/pla
 import { read } from '@/documents/editor/source-documents'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { isMissing, isSet, smallUnits, stockInUnits, sum } from '@/rules/amounts'
+import { exceedsStock, isSet, stockInUnits, sum } from '@/rules/amounts'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
@@ -128,8 +128,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
   /** Whether a line takes more than there is, as far as that is known. */
   private exceedsStock(line: GoodsLine): boolean {
     const { stock, negative } = this.direction
-    if (this.settingForm[negative] || isMissing(line[stock])) return false
-    return toNumber(smallUnits(line.count, line.ratio)) > toNumber(line[stock])
+    return !this.settingForm[negative] && exceedsStock(line.count, line.ratio, line[stock])
   }
   protected override refuseSave(line: GoodsLine) {
     const refusal = super.refuseSave(line)

@@ -98,7 +98,11 @@ test('the supplier’s goods come without a quantity, each at its price; what wa
     ...{ orgId: '111', merchantId: '111', centreId: '101', warehouseId: '1111' },
   })
   await enterLine(page, page.tableData[0]!, { count: '3' })
-  page.tableData = page.tableData.slice(0, 1)
+  await page.apply({ header: { validityTime: '2030-01-31' }, lines: page.tableData.slice(0, 1) })
   await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.form.no?.slice(0, 2)]).toEqual(['保存成功', 'GD'])
+  expect([overlay.toast, page.form.no?.slice(0, 2), page.form.validityTime]).toEqual(['保存成功', 'GD', '2030-01-31'])
+
+  await desk.order('task', { on: 'audit', code: -1, msg: '供应商已停用' })
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect(page.state).toBe('1')
 })

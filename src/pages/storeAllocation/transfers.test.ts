@@ -33,6 +33,7 @@ const biscuits: GoodsLine = { goodsItemId: '1055', count: 2, price: 5 }
 
 const put = (voucherType: string, voucher: object = {}, details = [wafers, biscuits]) =>
   desk.order('document', { voucherType, voucher: { ...stores, state: 'AUDIT', ...voucher }, details })
+const question = '单据审核后不可编辑，确定审核此单据吗?'
 const putWish = (voucher = {}) => put(apply!, { hasNoDelivery: true, deliveryState: 'NO', ...voucher })
 
 async function opened<Page extends { init(): Promise<boolean> }>(folder: string, query = {}): Promise<Page> {
@@ -101,7 +102,8 @@ test('an application that is handed over becomes a delivery and stays its own; o
   expect(row(failed, '申请单').enabled?.(failed)).toBe(true)
 
   const page = await opened<TransferDelivery>('transfersDeliveryManage', query)
-  expect(page.form).toMatchObject({ ...stores, applyVoucherNo: no, outLocationManage: 2, hasBatch: true })
+  const sender = { outLocationManage: 2, hasBatch: true, warehouseBatchOutWay: 'BO' }
+  expect(page.form).toMatchObject({ ...stores, applyVoucherNo: no, ...sender })
   expect(page.tableData).toMatchObject([
     { count: 3, applyCount: 3, applyAmount: 6, index: 0, outStockCount: 323 },
     { count: 2, applyCount: 2, index: 1 },
@@ -110,6 +112,17 @@ test('an application that is handed over becomes a delivery and stays its own; o
   expect(page.keptAt).toBe(
     `/pages/storeAllocation/transfersDeliveryManage/add?applyVoucherId=${id}&applyVoucherNo=${no}`,
   )
+})
+
+test('who deals with an application sends its quantities as they are; those of 0 go before the approval', async () => {
+  const { id } = await put(apply!, { state: 'NOAUDIT' }, [{ ...wafers, count: 0 }, biscuits])
+  const page = await opened<TransferRequest>('transfersHandle', { id })
+  await page.saveOrder('NOAUDIT')
+  expect([page.tableData.length, page.mayDelete(page.tableData[0]!)]).toEqual([2, false])
+  const approving = page.saveOrder('AUDIT')
+  expect([await say(true), await say(true)]).toEqual(['当前存在调拨数量为0的商品,是否确认过滤后审核', question])
+  await approving
+  expect([page.form.state, page.tableData.length]).toEqual(['AUDIT', 1])
 })
 
 test('where a colleague is quicker, no second delivery is saved, and none is begun', async () => {
@@ -163,6 +176,10 @@ test('goods leave the sending store: its batches, its locations, its stock', asy
     { ...box, outStockCount: undefined },
   ]
   expect(tones.map(line => page.lineTone(line))).toEqual(['differs', '', ''])
+  expect(page.lineIds(tones[0]!)[0]).toBe('库存1.96')
+  page.editGood(1, { ...box, count: 0 })
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('商品[晨露夹心威化],调拨数量不能小于0')
   page.editGood(1, box)
   await page.saveOrder('NOAUDIT')
   const { voucher, details } = await saved('vouchers/create')
@@ -172,7 +189,6 @@ test('goods leave the sending store: its batches, its locations, its stock', asy
 })
 
 const shipped = { confirmState: 'NO', applyVoucherNo: 'DS1' }
-const question = '单据审核后不可编辑，确定审核此单据吗?'
 
 test('what has come bears the expenses; changes after the first save go with the end, which comes once', async () => {
   const { id } = await put(delivery!, shipped)
@@ -202,6 +218,10 @@ test('what has come bears the expenses; changes after the first save go with the
   ])
   expect([page.state, page.tableData[0]?.confirmCount]).toEqual(['2', 1])
 
+  page.settingForm.branchTransferAcceptUpdateConfirmCount = false
+  await enterLine(page, page.tableData[0]!, { confirmCount: '9' })
+  page.settingForm.branchTransferAcceptUpdateConfirmCount = true
+  expect(page.tableData[0]?.confirmCount).toBe(1)
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
   await desk.order('on', { path: `${id}/confirm`, drop: true })
   const [, asked] = await Promise.all([page.saveOrder('AUDIT'), say(true)])
@@ -210,7 +230,9 @@ test('what has come bears the expenses; changes after the first save go with the
 })
 
 test('goods of which nothing came are asked about, stay, and bear nothing', async () => {
-  const { id } = await put(delivery!, shipped, [
+  // there are no expenses any more
+  await desk.order('settings', { voucherType: delivery, settings: { costList: null } })
+  const { id } = await put(delivery!, { ...shipped, costDetails: [{ name: '招待费', amount: 9 }] }, [
     { ...wafers, confirmCount: 0 },
     { ...biscuits, confirmCount: 2 },
   ])
@@ -219,6 +241,7 @@ test('goods of which nothing came are asked about, stay, and bear nothing', asyn
     { confirmCount: 0, confirmAmount: 0 },
     { confirmCount: 2, confirmAmount: 10 },
   ])
+  expect(row(page, '相关费用').value?.(page)).toBe(0)
   await page.apply({ settings: { costList: [{ name: '运输费', amount: 3 }] } })
   await page.saveOrder('NOAUDIT')
   const { details } = await saved('confirmSave')
@@ -234,16 +257,17 @@ test('goods of which nothing came are asked about, stay, and bear nothing', asyn
 
 test('the sender reviews what was accepted otherwise, corrects it, and finishes it', async () => {
   const less = { ...wafers, confirmCount: 2 }
-  const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK' }, [less])
+  const none = { ...biscuits, confirmCount: 0, outStockCount: -1 }
+  const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK' }, [less, none])
   expect((await opened<TransferDelivery>('transfersDeliveryManage', { id })).state).toBe('3')
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   expect([page.state, page.mark[0], page.keptAt?.split('?')[1]]).toEqual(['1', '待复审', 'confirm=true'])
   expect(openLine(page, page.tableData[0]!).figures[2]).toMatchObject({ label: '验收数量', typed: false })
 
-  page.editGood(0, { ...page.tableData[0], count: 2, outStockCount: 1 })
+  page.editGood(0, { ...page.tableData[0], count: 2, ratio: 24, outStockCount: 47 })
   await page.saveOrder('AUDIT')
   expect(overlay.toast).toBe('商品[晨露夹心威化],验收数量不能大于库存数量')
-  page.editGood(0, { ...page.tableData[0], outStockCount: 9 })
+  page.editGood(0, { ...page.tableData[0], outStockCount: 48 })
   const [, asked] = await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([asked, page.mark[0], page.state]).toEqual(['是否确认复审？', '已验收', '3'])
   const { voucher, details } = await saved('reAuditSave')
@@ -252,4 +276,5 @@ test('the sender reviews what was accepted otherwise, corrects it, and finishes 
     'reAuditSave',
     'reAudit',
   ])
+  expect((await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })).state).toBe('3')
 })

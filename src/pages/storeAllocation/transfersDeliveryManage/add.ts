@@ -1,6 +1,5 @@
 import { DateHelper } from '@/common/date-helper'
 import { reading } from '@/common/http'
-import { money, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
 import { acceptanceMarks } from '@/documents/editor/acceptance-edit'
 import type { Check } from '@/documents/editor/document-edit'
@@ -11,13 +10,12 @@ import { Batches } from '@/documents/goods/batches'
 import { price, quantity } from '@/documents/goods/line-popup'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { ifKnown, isMissing, smallUnits } from '@/rules/amounts'
+import { exceedsStock, stockInUnits } from '@/rules/amounts'
 import { nextChecks, saveChecks, settledRows, TransferEdit, TransferLine } from '../transfer-edit'
 import { applicationRow, isAnswered, readApplication, taken } from './applications'
 
-/** Whether the sending store has less than that, as far as it is known. */
-const exceedsStock = ({ ratio, outStockCount }: GoodsLine, count: unknown): boolean =>
-  !isMissing(outStockCount) && toNumber(smallUnits(count, ratio)) > toNumber(outStockCount)
+/** What the sending store has, as so many of the line's own unit. */
+const inStock = ({ outStockCount, ratio }: GoodsLine) => stockInUnits(outStockCount, ratio)
 
 /** Whatever is missing of the two stores comes with the application. */
 const withApplication = ([test, message]: Check): Check =>
@@ -121,8 +119,12 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   /** Books are not always right: more than the store has is only marked, for a line can't be taken out. */
-  override lineTone(line: GoodsLine) {
-    return this.form.state !== 'AUDIT' && exceedsStock(line, line.count) ? 'differs' : ''
+  override lineTone({ count, ratio, outStockCount }: GoodsLine) {
+    return this.form.state !== 'AUDIT' && exceedsStock(count, ratio, outStockCount) ? 'differs' : ''
+  }
+  override lineIds(line: GoodsLine) {
+    const ids = super.lineIds(line)
+    return this.lineTone(line) ? [`库存${inStock(line)}`, ...ids] : ids
   }
 
   control(operation: LineOperation): TransferLine {
@@ -138,7 +140,7 @@ class DeliveredLine extends TransferLine<TransferDelivery> {
     return [quantity('applyCount', '申请数量', false), price(false, 'applyAmount', '申请金额'), ...super.fields()]
   }
   override choices() {
-    return [{ label: '库存数量', text: ifKnown(this.goodMsg.outStockCount, money) }, ...super.choices()]
+    return [{ label: '库存数量', text: inStock(this.goodMsg) }, ...super.choices()]
   }
 }
 
@@ -165,8 +167,8 @@ class DeliveryReview extends TransferDelivery {
     return leave ? [{ ...leave, run: () => this.goBack() }, ...steps] : []
   }
 
-  protected override refuseSave(line: GoodsLine) {
-    return exceedsStock(line, line.confirmCount) ? `商品[${line.name}],验收数量不能大于库存数量` : undefined
+  protected override refuseSave({ name, confirmCount, ratio, outStockCount }: GoodsLine) {
+    return exceedsStock(confirmCount, ratio, outStockCount) ? `商品[${name}],验收数量不能大于库存数量` : undefined
   }
   protected override extras() {
     const { state, orderTime } = this.form
