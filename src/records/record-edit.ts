@@ -3,6 +3,7 @@ import { Edit } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { isSet } from '@/rules/amounts'
 
 /** What the server sends for a record's form: the record, or the defaults of a new one. */
 export interface RecordReply<Form> {
@@ -71,6 +72,8 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     )
     if (!content) return
     this.take({ ...content, formData: content.formData ?? ({} as Form) })
+    // what a new one begins with has been typed by nobody
+    if (this.isNew) for (const [field, value] of Object.entries(this.form)) if (isSet(value)) this.given.add(field)
     this.loading = 'done'
   }
 

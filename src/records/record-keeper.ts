@@ -82,6 +82,8 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
   }
   protected takeUp({ form, own, unconfirmed }: Work & { unconfirmed: boolean }): void {
     Object.assign(this.page, own, { unconfirmed })
+    // what was kept has been seen already
+    this.page.given.clear()
     this.page.set(form)
   }
 }

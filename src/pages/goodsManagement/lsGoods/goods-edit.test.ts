@@ -48,6 +48,7 @@ test('a new goods is made at the shelf, and documents find it', async () => {
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
   await type(page, 'purchasePrice', '4')
   expect(page.form).toMatchObject({ price: 5.4, vipPrice: 5.12, vipPrice3: 5.12, deliveryPrice2: 4.2 })
+  expect(page.given.has('price')).toBe(true)
   await type(page, 'price', '3')
   await type(page, 'vipPrice', '2.9')
   expect([page.form.vipPrice2, page.form.vipPrice3]).toEqual(['2.9', '2.9'])

@@ -273,7 +273,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   // ---- prices ----
 
   checkPurchasePrice(): void {
-    this.set(pricesFromPurchase(this.form, this.settings))
+    const filled = pricesFromPurchase(this.form, this.settings)
+    this.set(filled)
+    // the mall's price follows it once the user has seen it
+    if ('price' in filled) this.given.add('price')
   }
   changeSalePrice(): void {
     this.set(pricesFromRetail(this.form, this.settings))

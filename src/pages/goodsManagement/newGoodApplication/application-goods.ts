@@ -57,8 +57,7 @@ export class ApplicationGoods extends GoodsEdit {
     Object.assign(form, { applyGoodsId: id, supplierId, supplierName: supplierId && supplierName, pointVal })
     if (goodsType) Object.assign(form, { goodsType, goodTypeName: textOf(this.options.goodsType, goodsType) })
     if (sellWay) form.sellWay = sellWay
-    // what was kept has been seen already
-    if (!this.resumes) for (const field of [...Object.keys(application), barcodeField(0)]) this.given.add(field)
+    this.given.add(barcodeField(0))
     // the switch of its stock is locked: it must stand right from the beginning
     if (isForeign(form.sellWay)) Object.assign(form, { ...followType(form, false), purchasePrice: 0 })
   }

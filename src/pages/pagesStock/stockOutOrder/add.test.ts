@@ -115,7 +115,7 @@ describe('from a receipt', () => {
   ])(
     "another supplier takes the receipt's name away; with the goods locked to him (%s) its lines too",
     async (storeoutLockSupplierGoods, left) => {
-      const { page, pick } = await from({ storeoutLockSupplierGoods })
+      const { page, pick, no } = await from({ storeoutLockSupplierGoods })
       await Promise.all([pick(), say(true)])
       const row = {
         id: '2001',
@@ -131,6 +131,10 @@ describe('from a receipt', () => {
       expect([page.tableData.length, page.form.storeInVoucherId, page.form.supplierId]).toEqual([left, '', '2001'])
       expect(page.form.paymentTime).toBe(payDate('OTHER', 12))
       expect(page.settingForm.supPriceSetting).toBe('GOODS_FUTURE_PRICE')
+      const back = choose(page, '供应商')
+      await answer(SelectSupplier, { ...row, id: '2005' })
+      await back
+      expect(page.form.storeInVoucherNo).toBe(left ? no : '')
     },
   )
 })

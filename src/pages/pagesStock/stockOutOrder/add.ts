@@ -1,6 +1,6 @@
 import { toNumber } from '@/common/number-format'
-import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
+import type { Change, Check } from '@/documents/editor/document-edit'
 import { attachments, batchOut, date, handler, priceSetting, remark, supplier } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
@@ -52,6 +52,21 @@ export default class StockOutOrder extends PurchaseEdit {
     ['purchaseId', '请选择经手人'],
     ['paymentTime', '请选择结算日期'],
   ]
+
+  /** The receipt that the goods are still from, and whose it was, since another supplier was chosen. */
+  private leftReceipt: Partial<VoucherHeader> = {}
+
+  /** Another supplier has nothing to do with the receipt. Who comes back to its own answers it again. */
+  override async apply(change: Change) {
+    const { supplierId, storeInVoucherId, storeInVoucherNo } = this.form
+    if (!(await super.apply(change))) return false
+    const { form, leftReceipt } = this
+    if (change.lines) this.leftReceipt = {}
+    else if (storeInVoucherId && !form.storeInVoucherId) {
+      this.leftReceipt = { supplierId, storeInVoucherId, storeInVoucherNo }
+    } else if (change.header?.supplierId === leftReceipt.supplierId) Object.assign(form, leftReceipt)
+    return true
+  }
 
   /** A promotion's price is none at which goods go back. */
   override priced(goods: GoodsLine) {

@@ -203,6 +203,8 @@ test('a price level begins with the small goods’ prices; a stored one keeps it
   const page = await open(LevelEdit, smallId)
   expect(page.form).toMatchObject({ ratio: 1, goodsType: 'WEIGH', unit: 'kg', price: page.small.price })
   expect([page.form.wxPrice, page.form.purchasePrice, isOpen(page, 'goodsType')]).toEqual([undefined, undefined, true])
+  // who has only seen a price that nobody typed has agreed to it
+  expect([page.given.has('price'), page.given.has('wxPrice')]).toEqual([true, false])
   page.set({ name: '二级果', no: '20001', price: '4.5' })
 
   // a failed task leaves everything as it was typed; one whose dialog is closed goes on
@@ -220,7 +222,7 @@ test('a price level begins with the small goods’ prices; a stored one keeps it
 
   const [level] = await stored(priceLevels, smallId)
   const again = await open(LevelEdit, smallId, level!.id)
-  expect([again.form.name, again.form.price]).toEqual(['二级果', 4.5])
+  expect([again.form.name, again.form.price, again.given.size]).toEqual(['二级果', 4.5, 0])
   again.set({ name: '次果', isBind: true })
   const bound = again.saveGoods()
   expect((await answer(AlertBigMsg, true)).bigCount).toBeGreaterThan(0)
