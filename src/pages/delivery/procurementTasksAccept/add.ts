@@ -102,16 +102,15 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   override lineUnit({ purchaseUnit = '' }: GoodsLine) {
     return purchaseUnit
   }
-  /** What has come leads; what was bought stands beneath it. */
+  /** What has come leads; what was bought, in the same containers, stands beneath it. */
   override lineFigures({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
     const kind = this.priceKind()
     const came = `验收:${countFormat(confirmUnitCount)}`
     return [came, priceFormat(confirmUnitPrice, kind), amountFormat(confirmAmount, kind)] as const
   }
-  override moreFigures({ count, purchaseUnit = '', price, amount }: GoodsLine) {
+  override moreFigures({ count, price, amount }: GoodsLine) {
     const kind = this.priceKind()
-    const bought = `采购:${countFormat(count)} ${purchaseUnit}`
-    return [[bought, priceFormat(price, kind), amountFormat(amount, kind)]] as const
+    return [[`采购:${countFormat(count)}`, priceFormat(price, kind), amountFormat(amount, kind)]] as const
   }
   override lineTone(line: GoodsLine) {
     return isAccepted(line) ? '' : 'missing'
