@@ -5,10 +5,11 @@ export interface FormRow<Page, Chosen = unknown> {
   label: string
   field: string
   /**
-   * A text, a number, a date, a colour or the attachments are entered in the row itself; any other row lets the user choose.
+   * A text, a number (also of a telephone), a date, a colour or the attachments are entered in the row itself; any other row
+   * lets the user choose.
    * A secret is a text that nobody sees, and that is never kept among unsaved work.
    */
-  type?: 'ipt' | 'num' | 'secret' | 'time' | 'file' | 'colour'
+  type?: 'ipt' | 'num' | 'tel' | 'secret' | 'time' | 'file' | 'colour'
   /** Its caption is drawn in the theme colour. */
   must?: boolean
   /** Shown as an amount. */

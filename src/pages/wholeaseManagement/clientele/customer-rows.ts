@@ -174,7 +174,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
           text('信用代码', 'creditCode', 30),
           text('开户银行', 'bankName', 30),
           text('银行账号', 'bankNo', 30),
-          text('座机电话', 'telPhone'),
+          text('座机电话', 'telPhone', undefined, { type: 'tel' }),
         ],
       },
     ],
