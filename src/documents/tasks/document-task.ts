@@ -28,7 +28,9 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
     return [{ label: '数量合计', text: String(this.tableData.length) }]
   }
   async operate(item: GoodsLine): Promise<void> {
-    await this.operateGoods({ item, type: 'edit', index: this.tableData.indexOf(item) })
+    const index = this.tableData.indexOf(item)
+    // one that is no longer there would come back as a new line
+    if (index >= 0) await this.operateGoods({ item, type: 'edit', index })
   }
 
   // ---- saving and leaving ----

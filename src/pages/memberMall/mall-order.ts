@@ -1,7 +1,9 @@
 import { $http } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { CodeQueue } from '@/documents/goods/code-queue'
 import type { Head, StateButton } from '@/documents/tasks/task'
+import { toastFailure } from '@/platform/overlay'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -66,6 +68,47 @@ export function headOf(order: VoucherHeader, button: Pick<StateButton, 'label' |
 /** By what a goods is told from others: it may have the name of another size. */
 export const idsOf = ({ spuNo, no, goodsSpec }: GoodsLine) => [spuNo || no, goodsSpec].filter(Boolean).join(' ')
 
-/** The lines with a short code, in capitals or not. */
-export const spelled = (lines: readonly GoodsLine[], code: string): readonly GoodsLine[] =>
-  lines.filter(({ spell }) => spell && spell.toLowerCase() === code.toLowerCase())
+/** What short codes act on. */
+interface Coded {
+  lines: () => readonly GoodsLine[]
+  /** Whether anything can be done with them. */
+  open: () => boolean
+  /** Something is being asked or sent. */
+  busy: () => boolean
+  act: (line: GoodsLine) => Promise<unknown>
+}
+
+/** Takes scanned and typed short codes, in capitals or not: each acts on all its lines, one after the other. */
+export class ShortCodes {
+  private readonly queue: CodeQueue
+
+  constructor(private readonly coded: Coded) {
+    this.queue = new CodeQueue(
+      code => this.take(code),
+      codes => toastFailure(`未录入${codes}`, 3000),
+      coded.busy,
+    )
+  }
+
+  /** Where the lines of a code are: each is another record once it has been changed. */
+  private places(code: string): number[] {
+    return this.coded.lines().flatMap(({ spell }, at) => (spell?.toLowerCase() === code.toLowerCase() ? [at] : []))
+  }
+
+  private async take(code: string): Promise<boolean> {
+    const { lines, open, act } = this.coded
+    for (const place of this.places(code)) {
+      const line = lines()[place]
+      if (!open()) return false
+      if (line) await act(line)
+    }
+    return true
+  }
+
+  /** False when the text is no code of a line: it does nothing then. */
+  find(code: string): boolean {
+    const found = code !== '' && this.places(code).length > 0
+    if (found) void this.queue.add(code)
+    return found
+  }
+}

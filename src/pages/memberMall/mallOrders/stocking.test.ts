@@ -54,6 +54,15 @@ test('a short code asks for all its lines, one after the other; any other text d
     '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
     '是否确定【 云杉优选苏打饼干 400g 】备货成功?',
   ])
+  // one that is scanned while a question stands waits for its turn
+  await vi.waitFor(() => expect(page.submitLoading).toBe(false))
+  void page.operate(page.lines[1]!)
+  page.find(spell)
+  expect([await say(false), await say(false)]).toEqual([
+    '是否确定【 云杉优选苏打饼干（整箱） 】备货成功?',
+    '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
+  ])
+  await say(false)
   expect(await sent('stockUpDetail')).toEqual([])
 })
 

@@ -2,7 +2,6 @@ import { shallow } from '@/common/behaviour'
 import { $http, isDone, isRefused, type ResponseEnvelope, sending } from '@/common/http'
 import { money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
-import { CodeQueue } from '@/documents/goods/code-queue'
 import type { Card, Head, Task } from '@/documents/tasks/task'
 import { Edit } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
@@ -16,7 +15,7 @@ import {
   idsOf,
   isCancelled,
   NOT_COMPLETE,
-  spelled,
+  ShortCodes,
   stockCompleted,
 } from '../mall-order'
 
@@ -93,20 +92,14 @@ export class Stocking extends Edit implements Task<GoodsLine> {
     return this.stockUp(line, true)
   }
 
-  private readonly codes = new CodeQueue(
-    async code => {
-      for (const { id } of spelled(this.lines, code)) {
-        const line = this.lines.find(line => line.id === id)
-        if (line && !this.left) await this.stockUp(line, true)
-      }
-      return !this.left && !this.still
-    },
-    codes => toastFailure(`未录入${codes}`, 3000),
-  )
+  private readonly codes = new ShortCodes({
+    lines: () => this.lines,
+    open: () => !this.left && !this.readonly && !this.still,
+    busy: () => this.submitLoading,
+    act: line => this.operate(line),
+  })
   find(code: string): boolean {
-    const found = spelled(this.lines, code).length > 0
-    if (found) void this.codes.add(code)
-    return found
+    return this.codes.find(code)
   }
 
   // ---- what the server hears ----

@@ -25,6 +25,11 @@ export class MallOrderLine extends LinePopup {
     ]
   }
 
+  override start() {
+    const { stockCount: sysStockCount, giftCount } = this.goodMsg
+    Object.assign(this.goodMsg, { sysStockCount, giftCount: giftCount || 0 })
+  }
+
   /** The line as it was when a figure took the keys. */
   private held: GoodsLine = {}
   override bindFocus(field: PopupField) {

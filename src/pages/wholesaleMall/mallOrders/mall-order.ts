@@ -3,7 +3,6 @@ import { money } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
-import { CodeQueue } from '@/documents/goods/code-queue'
 import { DocumentTask } from '@/documents/tasks/document-task'
 import type { Card, Head } from '@/documents/tasks/task'
 import AskReason from '@/forms/AskReason.vue'
@@ -15,7 +14,7 @@ import {
   idsOf,
   isCancelled,
   NOT_COMPLETE,
-  spelled,
+  ShortCodes,
   stockCompleted,
 } from '@/pages/memberMall/mall-order'
 import { ask, open } from '@/platform/dialogs'
@@ -51,7 +50,8 @@ export class MallOrder extends DocumentTask {
     return '商城订单处理'
   }
   override get mark() {
-    return [this.form.orderStateText, 'var(--text-soft)'] as const
+    const { billNo, orderStateText } = this.form
+    return [billNo ? '已生成销售单' : orderStateText, 'var(--text-soft)'] as const
   }
   protected override isClosed(header: VoucherHeader) {
     return isCancelled(header) || Boolean(header.billNo)
@@ -204,21 +204,13 @@ export class MallOrder extends DocumentTask {
     }
   }
 
-  private readonly codes = new CodeQueue(
-    async code => {
-      const places = spelled(this.tableData, code).map(line => this.tableData.indexOf(line))
-      for (const place of places) {
-        const line = this.tableData[place]
-        if (line && !this.left) await this.operate(line)
-      }
-      return !this.left && !this.still
-    },
-    codes => toastFailure(`未录入${codes}`, 3000),
-    () => this.submitLoading,
-  )
+  private readonly codes = new ShortCodes({
+    lines: () => this.tableData,
+    open: () => !this.left && !this.readonly,
+    busy: () => this.submitLoading,
+    act: line => this.operate(line),
+  })
   find(code: string): boolean {
-    const found = spelled(this.tableData, code).length > 0
-    if (found) void this.codes.add(code)
-    return found
+    return this.codes.find(code)
   }
 }
