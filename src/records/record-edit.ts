@@ -144,10 +144,13 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     })
   }
 
+  /** What is shown while it is sent. */
+  protected readonly sendingText: string = '加载中...'
+
   /** Sends the record. What was entered stays on the screen until the server has taken it. */
   protected async confirmSave(): Promise<void> {
     if (!(await this.mayGoAgain())) return
-    const reply = await this.sent('加载中...', () => this.send(this.body()))
+    const reply = await this.sent(this.sendingText, () => this.send(this.body()))
     const done = isDone(reply, this.doneStatus)
     if (done) this.unconfirmed = false
     if (!reply || this.left) return

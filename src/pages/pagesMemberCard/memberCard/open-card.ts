@@ -93,6 +93,7 @@ const told = (label: string, field: string, more: Partial<Row> = {}): Row => ({
 export class OpenCard extends RecordEdit<NewCard> {
   protected readonly path = 'member/member'
   protected override readonly doneStatus = CARD_DONE
+  protected override readonly sendingText = '处理中,请稍候...'
   private isFrontCreateCard = true
   private memberGenNo: Numbering = 'MANUAL'
   /** What the last phone has filled in, which the next one takes away. */
@@ -108,8 +109,9 @@ export class OpenCard extends RecordEdit<NewCard> {
         ...{ label: '开卡门店', field: 'merchantName', must: true, hint: '请选择开卡门店' },
         async pick(page) {
           const store = await pickStore()
-          if (store) page.set(store)
-          if (store) await page.renewRule()
+          if (!store) return
+          page.set(store)
+          await page.renewRule()
         },
       },
       {
