@@ -116,7 +116,9 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const empty = { count: 0, giftCount: 0, amount: 0, stockCount: 0, remark: '' }
     const { pointType, pointVal } = item
     return {
-      ...{ ...empty, ...item, goodsId: item.goodsId ?? item.id },
+      ...empty,
+      ...item,
+      goodsId: item.goodsId ?? item.id,
       ...(this.plan && planPrices(this.plan, item)),
       // a goods may come with a point rate of its own
       ...(!isMissing(pointType) && { pointType }),
@@ -204,8 +206,11 @@ export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRo
       ...(lines.length > 0 && { lines }),
       header: {
         ...page.withoutSources(),
-        ...{ customerId: row.id, customerName: row.name, customerNo: row.no },
-        ...{ planId: plan?.id ?? '', planName: plan?.name ?? '' },
+        customerId: row.id,
+        customerName: row.name,
+        customerNo: row.no,
+        planId: plan?.id ?? '',
+        planName: plan?.name ?? '',
         ...salesmanOf(reply),
       },
     }

@@ -7,7 +7,10 @@ import { discountOf } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
 const percent = (key: LineField, label: string, kind?: PopupField['kind']): PopupField => ({
-  ...{ key, label, kind, typed: true },
+  key,
+  label,
+  kind,
+  typed: true,
   show: value => money(value),
 })
 

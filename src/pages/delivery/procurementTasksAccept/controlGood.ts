@@ -21,7 +21,10 @@ declare module '@/common/voucher' {
 }
 
 const figure = (key: LineField, label: string, more: Partial<PopupField> = {}): PopupField => ({
-  ...{ key, label, show: countFormat, typed: true },
+  key,
+  label,
+  show: countFormat,
+  typed: true,
   ...more,
 })
 const cost = { kind: 'line' } as const

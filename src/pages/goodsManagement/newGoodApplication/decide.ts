@@ -40,7 +40,9 @@ export async function handle(page: DocumentListMixin, row: DocumentRow): Promise
 
 export async function rejectOrder(page: DocumentListMixin, { id: ids }: DocumentRow): Promise<void> {
   await open(AskReason, {
-    ...{ title: '驳回原因', label: '驳回', must: true },
+    title: '驳回原因',
+    label: '驳回',
+    must: true,
     async accept(rejectReason) {
       if (!(await ask('是否确认驳回该新品？', { danger: true }))) return false
       const reply = await sending('加载中', () => $http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }))

@@ -101,8 +101,11 @@ export default class GoodsCode extends DocumentEditMixin {
   override pickerScope() {
     return {
       ...super.pickerScope(),
-      ...{ noState: 'DISABLED,STOPSALE,STOPBUY', bigType: '0' },
-      ...{ returnStock: true, returnSupplier: true, hasManageStock: true },
+      noState: 'DISABLED,STOPSALE,STOPBUY',
+      bigType: '0',
+      returnStock: true,
+      returnSupplier: true,
+      hasManageStock: true,
     }
   }
   override pickerOptions() {

@@ -187,8 +187,16 @@ function copied(record: Parameters, identity: Parameters | undefined): Parameter
   const { operatorName, createAt, timeNo: no, state } = identity
   const over = String(record.endTime ?? '').slice(0, 10) <= today()
   return {
-    ...{ operatorName, createAt, no, state },
-    ...{ id: '', name: '', checkName: '', checkTime: '', issueTime: '', terminateTime: '' },
+    operatorName,
+    createAt,
+    no,
+    state,
+    id: '',
+    name: '',
+    checkName: '',
+    checkTime: '',
+    issueTime: '',
+    terminateTime: '',
     ...(over && { startTime: '', endTime: '' }),
   }
 }

@@ -51,7 +51,9 @@ async function takeSchedule({ id, name }: Schedule): Promise<Change> {
   const day = (time: unknown) => new DateHelper(String(time)).format()
   return {
     header: {
-      ...{ scheduleId: id, scheduleName: name, hasLongTime: false },
+      scheduleId: id,
+      scheduleName: name,
+      hasLongTime: false,
       ...(found && { hasAllMerchant: Boolean(found.hasAll) }),
       ...(found && !found.hasAll && { merchants: merchants.map(organisationIn) }),
       ...(found?.startTime ? { startTime: day(found.startTime), endTime: day(found.endTime) } : {}),

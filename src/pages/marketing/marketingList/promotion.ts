@@ -155,7 +155,8 @@ export function unpacked(record: VoucherHeader): VoucherHeader {
   const level = Number(record.level) || '0'
   return {
     ...record,
-    ...{ level, levelText: String(level) },
+    level,
+    levelText: String(level),
     rules: rules as Rules | undefined,
     days: list<number>(days),
     weeks: list<number>(weeks),
@@ -184,6 +185,9 @@ export function packedUp(form: VoucherHeader): Parameters {
     vipTypeList: vipTypeList.map(({ id: vipTypeId, no, name }) => ({ vipTypeId, no, name })),
     merchants: organisations,
     orderInfos: organisations.length > 0 ? organisations.map(({ id, no }) => ({ id, no })) : undefined,
-    ...{ platform: 'XCX', sourceType: 'LS', hasOnline: false, hasPos: true },
+    platform: 'XCX',
+    sourceType: 'LS',
+    hasOnline: false,
+    hasPos: true,
   }
 }

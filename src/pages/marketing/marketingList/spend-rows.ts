@@ -10,7 +10,10 @@ const MOST_TIERS = 5
 const newTier = (): Tier => ({ fullValue: 0, discountValue: 0, maxGiftAmount: 0 })
 
 export const newSpending = (): Rules => ({
-  ...{ range: 'GOODS', rangeText: '商品', hasActivityOverlay: false, activityCondition: 0 },
+  range: 'GOODS',
+  rangeText: '商品',
+  hasActivityOverlay: false,
+  activityCondition: 0,
   discountList: [newTier()],
 })
 
@@ -50,7 +53,9 @@ export function spendRows(page: RangedPromotion, { label, mark }: Reward): Heade
     label: caption,
     field: fieldOf(at, key),
     type: 'num',
-    ...{ hasNum: true, decimals: 2, must: key !== 'maxGiftAmount' },
+    hasNum: true,
+    decimals: 2,
+    must: key !== 'maxGiftAmount',
     value: () => tiers[at]?.[key],
     mark: () => unit,
     write: (_, text) => {

@@ -36,7 +36,11 @@ const types: Option[] = shallowReactive([])
 
 const choice = (title: string, placeholder: string, id: string, key: string, valueList: readonly Option[]) =>
   ({
-    ...{ id, key, placeholder, icon: 'iconleibie', hasClear: true },
+    id,
+    key,
+    placeholder,
+    icon: 'iconleibie',
+    hasClear: true,
     async pick(values) {
       const option = await open(SelectCustomer, { title, valueList, chosen: values[key] })
       return option && [option.key, option.text]
@@ -54,7 +58,10 @@ const kind: ListKind = {
   fields: [
     { key: 'keyword', placeholder: '请输入会员卡信息', icon: 'iconshouquan' },
     {
-      ...{ key: 'validateTime', placeholder: '请选择卡有效期', icon: 'iconriqi', hasClear: true },
+      key: 'validateTime',
+      placeholder: '请选择卡有效期',
+      icon: 'iconriqi',
+      hasClear: true,
       async pick({ validateTime: value }) {
         const day = await open(SelectDate, { title: '选择卡有效期', value: value as DateValue, from: '1930-01-01' })
         return day ? [undefined, day] : undefined

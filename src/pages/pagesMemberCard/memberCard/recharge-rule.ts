@@ -19,7 +19,12 @@ export interface RechargeRule {
 
 const FOR_GOOD = 100
 const years: Record<string, number> = {
-  ...{ LONGTERM: FOR_GOOD, ONEYEAR: 1, TWOYEARS: 2, THREEYEARS: 3, FIVEYEARS: 5, TENYEARS: 10 },
+  LONGTERM: FOR_GOOD,
+  ONEYEAR: 1,
+  TWOYEARS: 2,
+  THREEYEARS: 3,
+  FIVEYEARS: 5,
+  TENYEARS: 10,
 }
 
 function lasts({ hasPayPlan, periodWay, periodNum, period, periodVal }: RechargeRule): [number, string] | undefined {

@@ -23,26 +23,39 @@ type Row = FormRow<CardOperation, Fields>
 // ---- rows that several have ----
 
 const figure = (label: string, field: keyof Fields, more?: Partial<Row>): Row => ({
-  ...{ label, field, type: 'num', decimals: 2 },
+  label,
+  field,
+  type: 'num',
+  decimals: 2,
   ...more,
 })
 const text = (label: string, field: keyof Fields, hint?: string): Row => ({ label, field, type: 'ipt', max: 20, hint })
 const secret = (label: string, field: keyof Fields = 'password', hint = '请输入密码'): Row => ({
-  ...{ label, field, type: 'secret', max: 20, hint },
+  label,
+  field,
+  type: 'secret',
+  max: 20,
+  hint,
 })
 const remark: Row = { label: '备注', field: 'remark', type: 'ipt' }
 const store = (label: string, hint = `请选择${label}`): Row => ({
-  ...{ label, field: 'merchantName', hint, pick: () => pickStore() },
+  label,
+  field: 'merchantName',
+  hint,
+  pick: () => pickStore(),
 })
 const payType: Row = {
-  ...{ label: '付款方式', field: 'payName', hint: '请选择付款方式' },
+  label: '付款方式',
+  field: 'payName',
+  hint: '请选择付款方式',
   async pick(page) {
     if (page.payTypes.length > 0 || (await page.loadPayTypes())) return pickPayType(page.payTypes, page.form.payName)
     return undefined
   },
 }
 const direction: Row = {
-  ...{ label: '充减', field: 'increaseOrReduceFlag' },
+  label: '充减',
+  field: 'increaseOrReduceFlag',
   options: [
     { text: '充', value: true },
     { text: '减', value: false, no: true },
@@ -66,7 +79,8 @@ const gift = (label: string, field: 'giftAmount' | 'giftPoint', more?: Partial<R
 
 const startZero: Row['buttons'] = [
   {
-    ...{ label: '改', always: true },
+    label: '改',
+    always: true,
     async run(page) {
       const reason = await open(AskReason, { title: '修改原因' })
       if (reason !== undefined) page.set({ remark: reason, isEditZero: false })
@@ -75,7 +89,10 @@ const startZero: Row['buttons'] = [
 ]
 
 const recharge: Operation = {
-  ...{ entry: '充减储值', title: '会员充值', icon: 'iconfeiyong', code: 'recharge' },
+  entry: '充减储值',
+  title: '会员充值',
+  icon: 'iconfeiyong',
+  code: 'recharge',
   fields: () => ({ increaseOrReduceFlag: true, isEditZero: true }),
   keeps: ['merchantId', 'merchantName'],
   before: page => page.loadPayTypes(),
@@ -94,7 +111,12 @@ const recharge: Operation = {
   body(form, { id, cardTypeId }) {
     const { increaseOrReduceFlag, isEditZero, merchantId, payNo, remark } = form
     return {
-      ...{ cardId: id, cardTypeId, merchantId, payNo, remark, amount: signed(form, form.amount) },
+      cardId: id,
+      cardTypeId,
+      merchantId,
+      payNo,
+      remark,
+      amount: signed(form, form.amount),
       giftAmount: increaseOrReduceFlag && isEditZero ? 0 : signed(form, form.giftAmount),
       giftPoint: increaseOrReduceFlag ? toNumber(form.giftPoint) : 0,
     }
@@ -121,7 +143,10 @@ async function searchCard(page: CardOperation): Promise<void> {
 }
 
 const transfer: Operation = {
-  ...{ entry: '转账', title: '会员转账', icon: 'iconkucuntiaobo2', code: 'transfer' },
+  entry: '转账',
+  title: '会员转账',
+  icon: 'iconkucuntiaobo2',
+  code: 'transfer',
   keeps: ['inSn', 'inCard', 'inAmount'],
   rows: () => [
     secret('会员卡密码'),
@@ -133,7 +158,9 @@ const transfer: Operation = {
       buttons: [{ icon: 'iconsousuo', label: '查询转入卡号', run: searchCard }],
     },
     {
-      ...{ label: '转入会员', field: 'inCard', type: 'ipt' },
+      label: '转入会员',
+      field: 'inCard',
+      type: 'ipt',
       enabled: () => false,
       value: ({ form: { inCard } }) => [inCard?.memberName, inCard?.phone].filter(Boolean).join('　'),
     },
@@ -143,7 +170,11 @@ const transfer: Operation = {
   check: ({ inSn }) => (inSn ? undefined : ['请输入转入卡号', 'inSn']),
   path: 'member/member/turnCash',
   body: ({ password, inSn, inAmount, remark }, { id }) => ({
-    ...{ cardId: id, password, targetNo: inSn, amount: toNumber(inAmount), remark },
+    cardId: id,
+    password,
+    targetNo: inSn,
+    amount: toNumber(inAmount),
+    remark,
   }),
 }
 
@@ -155,13 +186,18 @@ const renewal = ({ periodWay, periodNum, payAmount }: MemberCard): string => {
 }
 
 const pay: Operation = {
-  ...{ entry: '付费', title: '会员付费', icon: 'iconriqi', code: 'payAmount' },
+  entry: '付费',
+  title: '会员付费',
+  icon: 'iconriqi',
+  code: 'payAmount',
   shown: ({ payId }) => Boolean(payId),
   keeps: ['payNo', 'payName'],
   opened: page => page.loadPayTypes(),
   rows: () => [
     {
-      ...{ label: '续费详情', field: 'periodWay', type: 'ipt' },
+      label: '续费详情',
+      field: 'periodWay',
+      type: 'ipt',
       enabled: () => false,
       value: ({ card }) => renewal(card),
     },
@@ -176,7 +212,10 @@ const pay: Operation = {
 // ---- points, loss, password, data ----
 
 const changePoint: Operation = {
-  ...{ entry: '充减积分', title: '冲减积分', icon: 'iconzhekouquan', code: 'integral' },
+  entry: '充减积分',
+  title: '冲减积分',
+  icon: 'iconzhekouquan',
+  code: 'integral',
   fields: () => ({ increaseOrReduceFlag: true }),
   keeps: ['merchantId', 'merchantName'],
   opened: page => page.loadPoints(),
@@ -205,14 +244,20 @@ const changePoint: Operation = {
   },
   path: 'member/member/reducePoint',
   body: (form, { id, cardTypeId }) => ({
-    ...{ cardId: id, cardTypeId, type: form.increaseOrReduceFlag ? 0 : 1 },
-    ...{ point: signed(form, form.amount), remark: form.remark },
+    cardId: id,
+    cardTypeId,
+    type: form.increaseOrReduceFlag ? 0 : 1,
+    point: signed(form, form.amount),
+    remark: form.remark,
   }),
 }
 
 const lossBody: Operation['body'] = ({ password, remark }, { id }) => ({ cardId: id, password, remark })
 const loss: Operation = {
-  ...{ entry: '挂失', title: '会员挂失', icon: 'iconjinzhi', code: 'loss' },
+  entry: '挂失',
+  title: '会员挂失',
+  icon: 'iconjinzhi',
+  code: 'loss',
   shown: card => !isLost(card),
   rows: () => [secret('会员卡密码'), remark],
   path: 'member/member/reportLoss',
@@ -220,13 +265,20 @@ const loss: Operation = {
   done: () => '',
 }
 const found: Operation = {
-  ...{ ...loss, entry: '解挂', title: '会员解挂', icon: 'iconwancheng', done: undefined },
+  ...loss,
+  entry: '解挂',
+  title: '会员解挂',
+  icon: 'iconwancheng',
+  done: undefined,
   shown: isLost,
   path: 'member/member/solveReportLoss',
 }
 
 const rePassWord: Operation = {
-  ...{ entry: '修改密码', title: '修改密码', icon: 'iconshouquan', code: 'updatePws' },
+  entry: '修改密码',
+  title: '修改密码',
+  icon: 'iconshouquan',
+  code: 'updatePws',
   rows: () => [
     secret('会员卡密码', 'oldPassword'),
     secret('密码', 'newPassword'),
@@ -241,10 +293,16 @@ const rePassWord: Operation = {
 }
 
 const updateInfo: Operation = {
-  ...{ entry: '修改资料', title: '修改资料', icon: 'iconyonghu', code: 'updateInfo' },
+  entry: '修改资料',
+  title: '修改资料',
+  icon: 'iconyonghu',
+  code: 'updateInfo',
   replaces: true,
   fields: ({ phone, memberName, birthday, gender }) => ({
-    ...{ phone, name: memberName, birthday, gender: genderText(gender) },
+    phone,
+    name: memberName,
+    birthday,
+    gender: genderText(gender),
   }),
   rows: () => [
     text('手机号', 'phone'),
@@ -255,12 +313,19 @@ const updateInfo: Operation = {
   path: 'member/member/updateMember',
   json: true,
   body: ({ phone, name, birthday, gender }, { memberId }) => ({
-    ...{ memberId, phone, name, birthday, gender: genderKey(gender) },
+    memberId,
+    phone,
+    name,
+    birthday,
+    gender: genderKey(gender),
   }),
 }
 
 const backCard: Operation = {
-  ...{ entry: '退卡', title: '会员退卡', icon: 'icontuihuodanhao', code: 'backCard' },
+  entry: '退卡',
+  title: '会员退卡',
+  icon: 'icontuihuodanhao',
+  code: 'backCard',
   keeps: ['remark'],
   rows: () => [
     store('操作门店'),
@@ -273,7 +338,13 @@ const backCard: Operation = {
   path: 'member/member/checkout',
   // a typed "0" says that nothing is paid back, an empty text says nothing
   body: ({ merchantId, password, amount, payAmount, deposit, remark }, { id }) => ({
-    ...{ cardId: id, merchantId, password, amount, payAmount, deposit, remark },
+    cardId: id,
+    merchantId,
+    password,
+    amount,
+    payAmount,
+    deposit,
+    remark,
   }),
 }
 

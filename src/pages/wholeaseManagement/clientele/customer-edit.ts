@@ -47,8 +47,11 @@ export interface CustomerOptions {
 }
 
 const asOrganisation = ({ id, no, name, merchantId, merchantName, merchantNo, ...more }: Relation) => ({
-  ...{ linker: more.linker, phone: more.phone },
-  ...{ id: merchantId ?? id ?? '', name: name ?? merchantName ?? '', no: no ?? merchantNo ?? '' },
+  linker: more.linker,
+  phone: more.phone,
+  id: merchantId ?? id ?? '',
+  name: name ?? merchantName ?? '',
+  no: no ?? merchantNo ?? '',
 })
 type Organisation = ReturnType<typeof asOrganisation>
 

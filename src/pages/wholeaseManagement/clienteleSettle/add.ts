@@ -140,7 +140,10 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const { content, ...reply } = await $http.postJSON<string>(this.httpPrefix + path, {
       ...voucher,
       details: details.map(({ originOrderId, currentAmount, currentGiftAmount, remark = '' }) => ({
-        ...{ originOrderId, currentAmount, currentGiftAmount, remark },
+        originOrderId,
+        currentAmount,
+        currentGiftAmount,
+        remark,
       })),
       state: action === 'AUDIT' ? 'CHECKED' : 'NORMAL',
     })

@@ -21,7 +21,8 @@ class SpecialPricePopup extends TermsPopup<SpecialPrices> {
 
   protected override begin({ purchasePrice, directPrice, pointVal, directPoint }: GoodsLine) {
     return {
-      ...{ oldPoint: pointVal, oldPurchasePrice: purchasePrice },
+      oldPoint: pointVal,
+      oldPurchasePrice: purchasePrice,
       purchasePrice: toNumber(directPrice) ? directPrice : purchasePrice,
       specialPointVal: toNumber(directPoint) ? directPoint : pointVal,
     }

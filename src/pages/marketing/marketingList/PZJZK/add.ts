@@ -13,7 +13,8 @@ export default class DirectDiscount extends DiscountLines {
   override readonly type = 'PZJZK'
   protected override readonly rangeRules = { discount: 0, vipDiscount: 0 }
   protected override readonly newRules = {
-    ...{ range: 'GOODS' as const, rangeText: '商品' },
+    range: 'GOODS' as const,
+    rangeText: '商品',
     ...usualLimit,
     ...this.rangeRules,
   }
@@ -23,7 +24,8 @@ export default class DirectDiscount extends DiscountLines {
       label,
       field: `rules.${key}`,
       type: 'num',
-      ...{ hasNum: true, decimals: 2 },
+      hasNum: true,
+      decimals: 2,
       value: () => this.rules[key],
       mark: () => '%',
       write: (_, text) => {
