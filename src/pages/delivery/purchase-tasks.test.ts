@@ -141,6 +141,15 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
   expect(await popup.changeValue('enter')).toMatchObject({ purchaseRatio: '10.00', count: '30.00' })
 })
 
+test('who may not see prices changes none: what he has bought costs as much more as it is', async () => {
+  const page = await begun()
+  storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
+  const bought = { ...counted, unitCount: 10, unitPrice: 12, price: 2.0416, amount: 120, count: 60 }
+  page.tableData = [bought]
+  const { line } = await enterLine(page, bought, { unitPrice: '1', amount: '1', unitCount: '15' })
+  expect(line).toMatchObject({ unitPrice: 12, price: 2.0416, amount: '180.00', count: '90.00' })
+})
+
 // ---- the task ----
 
 test('whoever opens a task for it begins it; who only views it begins, changes and saves nothing', async () => {
@@ -183,6 +192,17 @@ test('every line is saved whatever the search hides, with the state as it was; o
   expect(dialogs.length).toBe(0)
 })
 
+test('a code that is scanned while the task is saved opens its goods afterwards', async () => {
+  const page = await begun()
+  await enterLine(page, page.tableData[0]!, { unitCount: '2' })
+  await desk.order('on', { path: 'vouchers/create', delay: 60 })
+  const saved = page.saveOrder('NOAUDIT')
+  await say(true)
+  expect([page.submitLoading, page.find(page.tableData[1]!.no!), dialogs.length]).toEqual([true, true, 0])
+  await saved
+  expect(((await shown(ControlGood)).props.popup as PurchaseTaskLine).operation.index).toBe(1)
+})
+
 test('calling the work done saves first, and does nothing when that fails', async () => {
   const page = await begun()
   const done = async () => {
@@ -195,8 +215,8 @@ test('calling the work done saves first, and does nothing when that fails', asyn
   expect([overlay.toast, page.unsaved, (await desk.requests('finishHandle')).length]).toEqual(['稍后再试', true, 0])
   expect(await done()).toEqual(['是否确认采购成功?', true, '采购完成'])
   expect([(await saves()).length, page.readonly, page.unsaved]).toEqual([2, true, false])
-  await page.operate(page.rows[0]!)
-  expect([overlay.toast, dialogs.length]).toEqual(['采购完成', 0])
+  overlay.toast = ''
+  expect([page.find(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
 })
 
 test('a task that a colleague has finished can be taken up again with what was typed', async () => {

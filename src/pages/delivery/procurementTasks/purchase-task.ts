@@ -159,9 +159,10 @@ export class PurchaseTask extends DocumentTask {
 
   /** A code that names one of the goods opens it; any other text is searched for. */
   find(code: string): boolean {
-    const found = !this.readonly && this.tableData.some(line => isNamed(line, code))
-    if (found) void this.scanGoods(code)
-    return found
+    const line = this.show ? undefined : this.tableData.find(line => isNamed(line, code))
+    // before the work has begun, or after its end, a scan is told how it stands
+    if (line) void (this.handling.open ? this.scanGoods(code) : this.operate(line))
+    return line !== undefined
   }
 
   private get adds(): boolean {
