@@ -140,7 +140,7 @@ export class CollectLine extends PricedPopup<CollectEdit> {
   }
 
   private async pickMode(): Promise<void> {
-    const mode = await choose('采集配送模式', deliveryModes, ({ text }) => text)
+    const mode = await choose('采集配送模式', deliveryModes, ({ text }) => text, this.mode?.text)
     if (!mode) return
     this.goodMsg.goodsDeliveryMode = mode.value
     // the figure that had the keypad may be fixed now
@@ -150,7 +150,7 @@ export class CollectLine extends PricedPopup<CollectEdit> {
 
   private async pickCentre(): Promise<void> {
     const centres = await reading('加载中', async () => (await this.centres) ?? this.fetchCentres())
-    const centre = await choose('配送中心', centres ?? [], ({ centreName }) => centreName)
+    const centre = await choose('配送中心', centres ?? [], ({ centreName }) => centreName, this.goodMsg.centreName)
     if (!centre) return
     const { centreId, centreNo, centreName, deliveryPrice } = centre
     this.takePartner({ centreId, centreNo, centreName }, deliveryPrice)
@@ -187,8 +187,13 @@ export class CollectLine extends PricedPopup<CollectEdit> {
 }
 
 /** Lets the user choose one of a few things by its name. */
-async function choose<T>(title: string, things: readonly T[], name: (thing: T) => string | undefined) {
+async function choose<T>(
+  title: string,
+  things: readonly T[],
+  name: (thing: T) => string | undefined,
+  chosen: string | undefined,
+) {
   const valueList = things.map((thing, at) => ({ text: name(thing), value: String(at) }))
-  const option = await open(SelectCustomer, { title, valueList })
+  const option = await open(SelectCustomer, { title, valueList, chosen })
   return option && things[Number(option.value)]
 }

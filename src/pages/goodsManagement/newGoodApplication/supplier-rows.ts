@@ -122,11 +122,12 @@ export const supplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>
             label: '区域',
             field: 'areaName',
             must: true,
-            async pick({ options }) {
+            async pick({ options, form }) {
               const area: Area | undefined = await open(SelectCustomer, {
                 title: '区域',
                 valueList: options.areaList,
                 labelProp: 'name',
+                chosen: form.areaName,
                 refuses: (option: Area) => inState(option, 'DISABLED'),
               })
               return area && { areaId: area.id, areaName: area.name }

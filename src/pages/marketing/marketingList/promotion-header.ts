@@ -79,7 +79,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
       field: 'level',
       ...untilStarted,
       async pick() {
-        const level = await open(SelectCustomer, { title: '优先级别', valueList: levels })
+        const level = await open(SelectCustomer, { title: '优先级别', valueList: levels, chosen: String(form.level) })
         return level && { header: { level: Number(level.value) || '0', levelText: level.text } }
       },
     },

@@ -38,7 +38,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     field: 'rules.range',
     value: () => this.rangeWord,
     pick: async () => {
-      const range = await open(SelectCustomer, { title: '活动范围', valueList: ranges })
+      const range = await open(SelectCustomer, { title: '活动范围', valueList: ranges, chosen: this.rangeWord })
       if (!range || range.value === this.range) return undefined
       return {
         ask: (this.alwaysAsks || this.tableData.length > 0) && '切换范围将清空表格数据，是否继续?',

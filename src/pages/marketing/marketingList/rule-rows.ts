@@ -18,7 +18,8 @@ export const limitRow = (page: PromotionEditMixin): HeaderRow => ({
   field: 'rules.orderBy',
   value: () => limitOf(page)?.text ?? page.rules.orderByText,
   async pick() {
-    const rule = await open(SelectCustomer, { title: '设置规则', valueList: limitRules })
+    const chosen = limitOf(page)?.text
+    const rule = await open(SelectCustomer, { title: '设置规则', valueList: limitRules, chosen })
     return rule && { header: page.withRules({ orderBy: rule.value, orderByText: rule.text }) }
   },
 })

@@ -39,12 +39,12 @@ const scheme: HeaderRow = {
   field: 'schemeName',
   must: true,
   enabled: ({ form }) => Boolean(form.merchantId),
-  async pick({ form: { merchantId: inOrgId, outMerchantId: outOrgId } }) {
+  async pick({ form: { merchantId: inOrgId, outMerchantId: outOrgId, schemeName: chosen } }) {
     const path = 'delivery/deliveryTransferSchemes/getMerchantSchemes'
     const request = () => read<TransferScheme[]>(path, { inOrgId, outOrgId })
     const schemes = inOrgId && outOrgId ? await reading('加载中', request) : []
     const valueList = schemes?.map(({ id, name }) => ({ value: id, text: name }))
-    const option = valueList && (await open(SelectCustomer, { title: '调拨分组', valueList }))
+    const option = valueList && (await open(SelectCustomer, { title: '调拨分组', valueList, chosen }))
     return option && { header: { schemeId: option.value, schemeName: option.text } }
   },
 }

@@ -20,8 +20,10 @@ const named = (label: string, name: string, list: keyof CustomerOptions, hint = 
   field: `${name}Name`,
   must: true,
   hint,
-  async pick({ options }) {
-    const row = await open(SelectCustomer, { title: label, valueList: options[list] as Option[], labelProp: 'name' })
+  async pick({ options, form }) {
+    const chosen = (form as Record<string, unknown>)[`${name}Name`]
+    const valueList = options[list] as Option[]
+    const row = await open(SelectCustomer, { title: label, valueList, labelProp: 'name', chosen })
     return row && { [`${name}Id`]: (row as { id?: string }).id, [`${name}Name`]: row.name }
   },
 })
@@ -41,7 +43,9 @@ const keyed = (
     hint: `请选择${label}`,
     value: ({ form }) => texts[String(form[field])],
     async pick(page) {
-      const option = await open(SelectCustomer, { title: label, valueList: options(page) })
+      const valueList = options(page)
+      const chosen = valueList?.find(({ key }) => key === String(page.form[field]))?.text
+      const option = await open(SelectCustomer, { title: label, valueList, chosen })
       return option && { [field]: option.key, ...follows?.(option.key ?? '') }
     },
     ...row,
@@ -100,7 +104,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
             label: '定位锁定',
             field: 'locationLock',
             options: [
-              { text: '否', value: 'false' },
+              { text: '否', value: 'false', no: true },
               { text: '是', value: 'true' },
             ],
             value: ({ form }) => String(String(form.locationLock) === 'true'),
