@@ -47,6 +47,8 @@ const discountCodes: DocumentType = {
   approve(stored) {
     stored.details = stored.details.map(line => ({ ...line, codeItems: codesOf(line, stored.id) }))
   },
+  // the codes come with the whole document only
+  taskResult: (order, details) => ({ order, details: details.map(line => ({ ...line, codeItems: null })) }),
 }
 
 export const marketing: Part = { types: { SL_GOODS_DISCOUNT_CODE: discountCodes } }

@@ -47,7 +47,10 @@ test('a reduced goods gets its codes with the approval, and a label for each', a
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   await vi.waitFor(() => expect([page.state, page.tableData[0]?.codeItems?.length]).toEqual(['3', 2]))
   const viewed = await opened({ id: page.selectId, show: '1' })
-  expect(viewed.bar().map(({ text }) => text)).toEqual(['返回', '打印'])
+  expect([viewed.form.foundTime, viewed.bar().map(({ text }) => text)]).toEqual([
+    ['00:00', '23:59'],
+    ['返回', '打印'],
+  ])
   await Promise.all([viewed.toPrint(), answer(PrintTemplate, templateIn(undefined))])
   const codes = page.tableData[0]!.codeItems!.map(({ discountCode }) => discountCode)
   expect(printed.map(({ symbol, fields }) => [symbol, fields.expireAt, fields.price])).toEqual(

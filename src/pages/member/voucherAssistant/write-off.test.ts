@@ -43,6 +43,11 @@ test('only the coupon of the code in the field can be written off', async () => 
   await late
   expect(page.coupon?.no).toBe('660002')
 
+  // while the next one is looked up, the last can't be written off
+  const next = page.lookUp('660001')
+  expect(page.mayWriteOff).toBe(false)
+  await next
+
   // a code that was typed and not confirmed is looked up before anything else
   page.code = '660003'
   await page.writeOff()

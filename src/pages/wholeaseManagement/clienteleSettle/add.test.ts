@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
+import { DocumentListMixin } from '@/documents/list/document-list'
 import { overlay } from '@/platform/overlay'
-import { SelectClientele } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, typeInto, useDesk } from '@/testing/desk'
+import { SelectClientele, SelectMerchant } from '@/select-model'
+import { answer, enterLine, openEditor, openLine, openScreen, say, typeInto, useDesk } from '@/testing/desk'
+import settlements from '.'
 import type CustomerSettlement from './add'
 import { unpaid } from './controlGood'
 
@@ -96,6 +98,16 @@ test('other days bring other documents, another customer none of the last', asyn
   await choose(true)
   await page.goAdd()
   expect([page.hasEntry, page.tableData, overlay.toast]).toEqual([true, [], '当前时间未查询到单据'])
+
+  const organisation = page.selectDkRow(page.headerRows[0]!)
+  await Promise.all([organisation, answer(SelectMerchant, { id: '112', name: '解放路店' }), say(true)])
+  expect([page.form.merchantId, page.form.customerId]).toEqual(['112', ''])
+})
+
+test('only a settlement that nobody has approved can be changed or deleted', () => {
+  const page = new DocumentListMixin(openScreen('/pages/wholeaseManagement/clienteleSettle/index'), settlements)
+  const buttons = (key: string) => page.buttons({ id: '1', state: { key, text: '' } }).map(({ text }) => text)
+  expect([buttons('NORMAL'), buttons('CHECKED')]).toEqual([['查看', '编辑', '删除'], ['查看']])
 })
 
 test("a colleague's settlement shows in the lines once the server has refused one", async () => {
