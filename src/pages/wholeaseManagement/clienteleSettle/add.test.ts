@@ -106,7 +106,8 @@ test('other days bring other documents, another customer none of the last', asyn
 
 test('only a settlement that nobody has approved can be changed or deleted', () => {
   const page = new DocumentListMixin(openScreen('/pages/wholeaseManagement/clienteleSettle/index'), settlements)
-  const buttons = (key: string) => page.buttons({ id: '1', state: { key, text: '' } }).map(({ text }) => text)
+  const buttons = (key: string) =>
+    page.buttons({ id: '1', no: 'PX1', state: { key, text: '' } }).map(({ text }) => text)
   expect([buttons('NORMAL'), buttons('CHECKED')]).toEqual([['查看', '编辑', '删除'], ['查看']])
 })
 
