@@ -295,8 +295,8 @@ test('the list shows the signed-in buyer his own tasks, also after another one h
 
 // ---- the acceptance ----
 
-const accepting = async () => {
-  const page = await openEditor<PurchaseAcceptance>('delivery/procurementTasksAccept')
+const accepting = async (query = {}) => {
+  const page = await openEditor<PurchaseAcceptance>('delivery/procurementTasksAccept', query)
   await page.init()
   return page
 }
@@ -391,6 +391,16 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
   const item = { name: '苹果', no: '2', ratio: 1, confirmPurchaseRatio: 1, ...line }
   page.tableData = [item]
   expect((await enterLine(page, item, typed)).line).toMatchObject(result)
+})
+
+test('goods that no task has brought can be taken out again', async () => {
+  const { id } = await desk.order('document', {
+    voucherType: 'SL_PURCHASE_CONFIRM_TASK',
+    voucher: { merchantId: '101', warehouseId: '1011' },
+    details: [{ ...bought, purchaseCount: 20 }],
+  })
+  const page = await accepting({ id })
+  expect([page.mayDelete(page.tableData[0]!), row(page, '采购任务单').value?.(page)]).toEqual([true, ''])
 })
 
 test('another organisation or warehouse asks before the tasks and their goods go', async () => {

@@ -72,6 +72,11 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   ]
   readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
 
+  protected override initFormTable() {
+    // an empty list names no source
+    if (tasksIn(this.form.purchaseTaskVouchers).length === 0) this.form.purchaseTaskVouchers = ''
+  }
+
   protected override extras(): Partial<VoucherHeader> {
     const tasks = tasksIn(this.form.purchaseTaskVouchers)
     if (tasks.length === 0) return { platform: 'XCX' }
