@@ -99,11 +99,11 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
 
   async init(): Promise<void> {
     this.loading = 'running'
-    const { settings = {}, voucher } = (await this.load(this.method)) ?? {}
+    const { settings, voucher } = (await this.load(this.method)) ?? {}
     this.loading = voucher ? 'done' : 'failed'
     if (!voucher) return
     const { goodsDetails, branchDetails, ...header } = voucher
-    this.settingForm = settings
+    this.settingForm = settings ?? {}
     const { batchOut } = this.form
     this.form = flattenEnums(header)
     // what the sorter has chosen himself holds for as long as he is here

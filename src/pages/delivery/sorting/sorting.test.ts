@@ -181,6 +181,9 @@ test('what a colleague has done meanwhile is said, and what was typed stays', as
 
 test('rows and foot tell how far the work is', async () => {
   const page = await openTask()
+  await desk.order('on', { path: 'pickVouchers', reply: { content: { settings: null } }, merge: true })
+  await page.init()
+  expect(page.loading).toBe('done')
   page.tableData = [
     { count: 0, adviceCount: 6, noPickingCount: 6 },
     { count: 3, adviceCount: 6, noPickingCount: 3 },

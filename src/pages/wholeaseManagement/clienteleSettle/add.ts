@@ -119,9 +119,10 @@ export default class CustomerSettlement extends DocumentEditMixin {
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const path = this.selectId ? `/${this.selectId}/update` : '/create'
     const { content, ...reply } = await $http.get<SettleReply>(this.httpPrefix + path)
-    if (!content) return reply
-    const { order = {}, details, taskId } = content
-    const voucher = withUsualState(order)
+    // a saved one without its header isn't there
+    if (!content || (this.selectId && !content.order)) return reply
+    const { order, details, taskId } = content
+    const voucher = withUsualState(order ?? {})
     return { ...reply, content: { voucher, details: details?.map(taken), orderPrefix: 'PX', taskId } }
   }
 
