@@ -29,7 +29,8 @@ test('a reduced goods gets its codes with the approval, and a label for each', a
   const page = await opened()
   const { expireAt, foundTime, targetTypeText, discountTypeText } = page.form
   expect([expireAt, foundTime, targetTypeText, discountTypeText]).toEqual([today(), ['00:00', '23:59'], '商品', '折扣'])
-  await page.apply({ header: { merchantId: '111', merchantName: '人民路店' } })
+  // a warehouse of the header's, if there is one, asks for no location
+  await page.apply({ header: { merchantId: '111', merchantName: '人民路店', locationManage: 2 } })
   page.goAdd()
   await enterLine(page, rice, { discountRate: '85', discountCount: '2' })
   // an approval needs a save of this visit

@@ -111,6 +111,10 @@ export default class GoodsCode extends DocumentEditMixin {
   override pickerOptions() {
     return { supplierType: buyFrom.types, errorSupplier: buyFrom.errorState }
   }
+  /** A discount holds wherever the goods lie. */
+  override locationSides() {
+    return []
+  }
   control(operation: LineOperation) {
     return new DiscountLine(this, operation)
   }

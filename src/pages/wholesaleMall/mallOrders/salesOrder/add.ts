@@ -138,6 +138,10 @@ export default class MallSale extends WholesaleEdit {
   override mayDelete() {
     return false
   }
+  /** From where the goods are taken is said in the sale itself. */
+  override locationSides() {
+    return []
+  }
   /** The sale is made of what was ordered. */
   override async operateGoods(_line: LineOperation) {}
   override control(operation: LineOperation) {
