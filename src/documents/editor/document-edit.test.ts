@@ -215,6 +215,10 @@ test('who only looks changes nothing: not after a task, nor by its questions; he
       .bar()
       .find(button => button.text === text)
       ?.run()
+  // a question of the family's keeps him from approving, not from rejecting
+  Object.assign(approver, { confirmSave: async () => false })
+  await Promise.all([press('审核单据'), answer(AuditLogs, { state: 1 })])
+  expect(await desk.requests('/audit')).toEqual([])
   await Promise.all([press('审核单据'), answer(AuditLogs, { state: 2, refuseReason: '数量不对' })])
   expect([approver.state, approver.form.state, approver.bar().map(({ text }) => text)]).toEqual([
     '3',
