@@ -46,7 +46,12 @@ const tasksRow = sources({
     return {
       ask: tableData.some(isAccepted) && '切换采购任务单会清空单据明细，是否确认切换？',
       header: {
-        ...{ merchantId, merchantName, warehouseId, warehouseName, locationManage, ...place },
+        merchantId,
+        merchantName,
+        warehouseId,
+        warehouseName,
+        locationManage,
+        ...place,
         purchaseTaskVouchers: sourcesText(tasks),
       },
       lines: lines.map(begun),

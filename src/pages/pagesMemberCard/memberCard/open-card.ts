@@ -85,7 +85,10 @@ const beside: Wait = request => settled(request())
 
 type Row = FormRow<OpenCard>
 const told = (label: string, field: string, more: Partial<Row> = {}): Row => ({
-  ...{ label, field, type: 'ipt', enabled: () => false },
+  label,
+  field,
+  type: 'ipt',
+  enabled: () => false,
   ...more,
 })
 
@@ -106,7 +109,10 @@ export class OpenCard extends RecordEdit<NewCard> {
     const { sn, cardTypeName } = this.form
     const member: Row[] = [
       {
-        ...{ label: '开卡门店', field: 'merchantName', must: true, hint: '请选择开卡门店' },
+        label: '开卡门店',
+        field: 'merchantName',
+        must: true,
+        hint: '请选择开卡门店',
         async pick(page) {
           const store = await pickStore()
           if (!store) return
@@ -115,7 +121,11 @@ export class OpenCard extends RecordEdit<NewCard> {
         },
       },
       {
-        ...{ label: '手机号', field: 'phone', type: 'ipt', must: true, max: 20 },
+        label: '手机号',
+        field: 'phone',
+        type: 'ipt',
+        must: true,
+        max: 20,
         write: (page, phone) => page.setPhone(String(phone)),
         left: page => page.afterwards(page.findMember()),
       },
@@ -127,7 +137,10 @@ export class OpenCard extends RecordEdit<NewCard> {
     ]
     const recharge: Row[] = [
       {
-        ...{ label: '充值金额', field: 'amount', type: 'num', decimals: 2 },
+        label: '充值金额',
+        field: 'amount',
+        type: 'num',
+        decimals: 2,
         left: page => page.afterwards(page.checkAmount()),
         buttons: [{ label: '查询赠送', run: page => page.queryRule(false) }],
       },
@@ -143,7 +156,10 @@ export class OpenCard extends RecordEdit<NewCard> {
       told('卡有效期', 'endTime', { value: ({ form }) => form.endTime && `${form.startTime} - ${form.endTime}` }),
       told('金额小计', 'total', { value: ({ total }) => total }),
       {
-        ...{ label: '付款方式', field: 'payName', must: true, hint: '请选择付款方式' },
+        label: '付款方式',
+        field: 'payName',
+        must: true,
+        hint: '请选择付款方式',
         async pick({ form }) {
           const types = await reading('加载中', fetchPayTypes)
           return types && pickPayType(types, form.payName)
@@ -165,7 +181,10 @@ export class OpenCard extends RecordEdit<NewCard> {
       { label: '卡类型', field: 'cardTypeName', must: true, hint: '请选择卡类型', pick: page => page.pickType() },
       this.memberGenNo === 'MANUAL'
         ? {
-            ...{ ...number, type: 'ipt', isCode: true, hint: '输入会员卡号' },
+            ...number,
+            type: 'ipt',
+            isCode: true,
+            hint: '输入会员卡号',
             left: page => page.afterwards(page.checkTyped()),
           }
         : { ...number, hint: '点击生成卡号', pick: page => page.makeNumber() },
@@ -190,11 +209,30 @@ export class OpenCard extends RecordEdit<NewCard> {
     this.memberGenNo = memberGenNo ?? 'MANUAL'
     const { merchantId = '', merchantName = '' } = userInfo()
     this.form = {
-      ...{ merchantId, merchantName, payName: '现金', payNo: '101' },
-      ...{ phone: '', name: '', gender: '男', birthday: '', idCard: '' },
-      ...{ sn: '', cardId: '', cardTypeId: '', cardTypeName: '', currentDeposit: 0, typeAmount: 0 },
-      ...{ amount: 0, giftAmount: 0, giftPoint: 0, minAmount: 0, maxAmount: 0 },
-      ...{ startTime: '', endTime: '', password: '', repass: '' },
+      merchantId,
+      merchantName,
+      payName: '现金',
+      payNo: '101',
+      phone: '',
+      name: '',
+      gender: '男',
+      birthday: '',
+      idCard: '',
+      sn: '',
+      cardId: '',
+      cardTypeId: '',
+      cardTypeName: '',
+      currentDeposit: 0,
+      typeAmount: 0,
+      amount: 0,
+      giftAmount: 0,
+      giftPoint: 0,
+      minAmount: 0,
+      maxAmount: 0,
+      startTime: '',
+      endTime: '',
+      password: '',
+      repass: '',
     }
   }
 
@@ -339,8 +377,11 @@ export class OpenCard extends RecordEdit<NewCard> {
     const minAmount = toNumber(rule.minAmount)
     const begins = fresh && amount === this.form.amount
     this.set({
-      ...{ giftAmount: toNumber(rule.giftMoney), giftPoint: toNumber(rule.giftPoint) },
-      ...{ minAmount, maxAmount: toNumber(rule.maxAmount), typeAmount: rule.hasPayPlan ? toNumber(rule.amount) : 0 },
+      giftAmount: toNumber(rule.giftMoney),
+      giftPoint: toNumber(rule.giftPoint),
+      minAmount,
+      maxAmount: toNumber(rule.maxAmount),
+      typeAmount: rule.hasPayPlan ? toNumber(rule.amount) : 0,
       ...(begins ? { amount: minAmount } : {}),
       ...validity(rule),
     })
@@ -387,9 +428,24 @@ export class OpenCard extends RecordEdit<NewCard> {
     const { phone, name, birthday, gender, cardId, cardTypeId, amount, currentDeposit, sn } = this.form
     const { giftAmount, giftPoint, password, repass, payNo, payName, merchantId } = this.form
     return {
-      ...{ phone, name, birthday, gender: genderKey(gender), cardId, cardTypeId },
-      ...{ amount: toNumber(amount), deposit: currentDeposit, no: sn, sn, giftAmount, giftPoint, password, repass },
-      ...{ typeId: cardTypeId, payNo, payName, merchantId },
+      phone,
+      name,
+      birthday,
+      gender: genderKey(gender),
+      cardId,
+      cardTypeId,
+      amount: toNumber(amount),
+      deposit: currentDeposit,
+      no: sn,
+      sn,
+      giftAmount,
+      giftPoint,
+      password,
+      repass,
+      typeId: cardTypeId,
+      payNo,
+      payName,
+      merchantId,
     }
   }
 

@@ -136,8 +136,10 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
               hasAll ? [] : merchants.map(({ name, no }, at) => `${at + 1}.${name}（${no}）`),
             buttons: [
               {
-                ...{ icon: 'icongengduo2', label: '选择组织机构' },
-                ...{ shown: page => !page.hasAll, run: page => page.selectOrganisations() },
+                icon: 'icongengduo2',
+                label: '选择组织机构',
+                shown: page => !page.hasAll,
+                run: page => page.selectOrganisations(),
               },
             ],
           },
@@ -164,7 +166,11 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
           period('结算日期', '号/月', true),
           period('结算周期', '天', false),
           {
-            ...{ label: '付款比例', field: 'limitAmount', type: 'num', max: 3, mark: () => '%' },
+            label: '付款比例',
+            field: 'limitAmount',
+            type: 'num',
+            max: 3,
+            mark: () => '%',
             enabled: page => !isPrepaid(page),
           },
           keyed('付款方式', 'payType', { STORE: '储值付款', MIX: '混合付款' }, () => payTypes),

@@ -5,7 +5,10 @@ import { amount, type LineField, LinePopup, type PopupField } from '@/documents/
 import { isMissing } from '@/rules/amounts'
 
 const counted = (key: LineField, label: string, typed: boolean): PopupField => ({
-  ...{ key, label, typed, counts: true },
+  key,
+  label,
+  typed,
+  counts: true,
   show: value => String(value ?? '--'),
 })
 
