@@ -25,6 +25,8 @@ interface Names {
   name?: string
   folded?: boolean
   enabled?: SearchField['enabled']
+  /** The states in which a record can't be searched by, such as "DISABLED". */
+  errorState?: string
 }
 
 interface OrganisationQuery {
@@ -37,7 +39,7 @@ interface OrganisationQuery {
 /** An organisation; what its picker is asked for may follow from the fields before. */
 export function organisationField(
   label: string,
-  { placeholder = `请选择${label}`, title = label, name = 'org', folded, enabled }: Names = {},
+  { placeholder = `请选择${label}`, title = label, name = 'org', folded, enabled, errorState }: Names = {},
   query: OrganisationQuery | ((values: SearchValues) => OrganisationQuery & { centreId?: string }) = { superiorOrg: 2 },
 ): SearchField {
   return {
@@ -48,7 +50,11 @@ export function organisationField(
     folded,
     enabled,
     async pick(values) {
-      const row = await open(SelectMerchant, { title, ...(typeof query === 'function' ? query(values) : query) })
+      const row = await open(SelectMerchant, {
+        title,
+        errorState,
+        ...(typeof query === 'function' ? query(values) : query),
+      })
       return row && [row.id, row.name]
     },
   }
@@ -57,7 +63,7 @@ export function organisationField(
 /** A warehouse of the organisation that was chosen in the field before. */
 export function warehouseField(
   label: string,
-  { placeholder = `请选择${label}`, title, name = 'warehouse', folded = true, enabled }: Names = {},
+  { placeholder = `请选择${label}`, title, name = 'warehouse', folded = true, enabled, errorState }: Names = {},
   organisation = 'orgId',
 ): SearchField {
   return {
@@ -69,7 +75,7 @@ export function warehouseField(
     within: organisation,
     enabled: values => Boolean(values[organisation]) && (enabled?.(values) ?? true),
     async pick(values) {
-      const row = await open(SelectWarehouse, { title, merchantId: values[organisation] })
+      const row = await open(SelectWarehouse, { title, errorState, merchantId: values[organisation] })
       return row && [row.id, row.name]
     },
   }
@@ -80,24 +86,25 @@ export const centreField = organisationField('配送中心', { name: 'centre' },
 export const centreWarehouseField = warehouseField('配送仓库', { name: 'centreWarehouse' }, 'centreId')
 
 /** `any` offers the stores of every centre. */
-export const storeField = (label: string, any = false): SearchField => ({
-  ...organisationField(label, { folded: true, enabled: values => Boolean(values.centreId) }, ({ centreId }) => ({
-    orgType: '1',
-    centreId: any ? undefined : centreId,
-  })),
+export const storeField = (label: string, any = false, errorState?: string): SearchField => ({
+  ...organisationField(
+    label,
+    { folded: true, enabled: values => Boolean(values.centreId), errorState },
+    ({ centreId }) => ({ orgType: '1', centreId: any ? undefined : centreId }),
+  ),
   within: any ? undefined : 'centreId',
 })
 
 /** What deliveries between a centre and its stores are searched by; "要货" or "退货" names the store's part. */
-export const deliveryFields = (word: string): SearchField[] => [
+export const deliveryFields = (word: string, errorState?: string): SearchField[] => [
   documentNo(),
   {
-    ...organisationField('配送中心', { title: '配送机构', name: 'centre', folded: true }, { orgType: '2' }),
+    ...organisationField('配送中心', { title: '配送机构', name: 'centre', folded: true, errorState }, { orgType: '2' }),
     key: 'centerName',
   },
-  centreWarehouseField,
-  storeField(`${word}门店`),
-  warehouseField(`${word}仓库`),
+  warehouseField('配送仓库', { name: 'centreWarehouse', errorState }, 'centreId'),
+  storeField(`${word}门店`, false, errorState),
+  warehouseField(`${word}仓库`, { errorState }),
 ]
 
 export const categoryField: SearchField = {

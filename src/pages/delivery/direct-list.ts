@@ -9,7 +9,7 @@ export const states = [noAudit, audited, voided]
 export const directList = (word: string) => ({
   title: `${word}单`,
   priceKind: 'DELIVERY_PRICE' as const,
-  fields: deliveryFields(word) as readonly SearchField[],
+  fields: deliveryFields(word, 'DISABLED') as readonly SearchField[],
   states,
   rows: [centrePlace, place(`${word}门店`), countAndAmount()],
 })

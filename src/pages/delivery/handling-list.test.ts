@@ -5,7 +5,8 @@ import { makeList } from '@/documents/list/document-list'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { openEditor, openScreen, useDesk } from '@/testing/desk'
+import { SelectMerchant } from '@/select-model'
+import { answer, openEditor, openScreen, useDesk } from '@/testing/desk'
 import returns from './backRequireGoodsHandle/index'
 import requests from './requireGoodsHandle/index'
 
@@ -14,7 +15,7 @@ const desk = useDesk()
 test.each([
   ['requireGoodsHandle', requests, ['查看']],
   ['backRequireGoodsHandle', returns, ['查看', '处理']],
-])('%s: only what nobody has taken up can be handled', (folder, kind, whenPicked) => {
+])('%s: only what nobody has taken up can be handled', async (folder, kind, whenPicked) => {
   const list = makeList(kind, openScreen(`/pages/delivery/${folder}/index`))
   const offered = (more: object) => {
     const state = { key: 'AUDIT', text: '已审核' }
@@ -31,6 +32,9 @@ test.each([
     expect(offered(taken)).toEqual(['查看'])
   }
   expect(offered({ hasPickVoucher: true })).toEqual(whenPicked)
+  const centre = kind.fields.find(({ id }) => id === 'centreId')
+  const [, asked] = await Promise.all([centre?.pick?.({}), answer(SelectMerchant)])
+  expect(asked).toMatchObject({ orgType: '2', errorState: 'DISABLED' })
   storage.setJson('permissions', [`${folder}:details`, `${folder}:handle`])
   expect(offered({}).length).toBe(folder === 'requireGoodsHandle' ? 2 : 0)
 })

@@ -34,7 +34,7 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
     fields: [
       // another centre or store leaves what was chosen after it
-      ...deliveryFields(word)
+      ...deliveryFields(word, 'DISABLED')
         .filter(({ id }) => id !== 'centreWarehouseId')
         .map(field => ({ ...field, within: undefined, folded: field.folded && field.id !== 'centreId' })),
       optionField('配送状态', states, { name: 'deliveryState' }),

@@ -108,7 +108,11 @@ test('an application that is handed over becomes a delivery and stays its own; o
     { count: 3, applyCount: 3, applyAmount: 6, index: 0, outStockCount: 323 },
     { count: 2, applyCount: 2, index: 1 },
   ])
-  expect([row(page, '申请单').enabled?.(page), row(page, '经手人').shown?.(page)]).toEqual([false, false])
+  expect([row(page, '申请单').enabled?.(page), row(page, '经手人').shown?.(page), page.known]).toEqual([
+    false,
+    false,
+    no,
+  ])
   expect(page.keptAt).toBe(
     `/pages/storeAllocation/transfersDeliveryManage/add?applyVoucherId=${id}&applyVoucherNo=${no}`,
   )

@@ -37,6 +37,11 @@ export default class TransferDelivery extends TransferEdit {
     return `${path}?${new URLSearchParams(names.map(name => [name, query[name] ?? '']))}`
   }
 
+  /** A new one goes by its application's number. */
+  override get known() {
+    return super.known || this.form.applyVoucherNo
+  }
+
   override readonly batches = new Batches(this, {
     choice: 'outBatchOut',
     limit: { popup: '调拨数量不能大于批次库存数量', save: '调拨数量不能大于批次库存量' },
