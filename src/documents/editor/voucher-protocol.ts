@@ -299,7 +299,7 @@ export abstract class VoucherProtocol extends Edit {
   }
 
   /** A saved document keeps its id from the first reply on: no second one is made of it, whatever fails next. */
-  private takeIdentity(voucher: Pick<VoucherHeader, 'id' | 'no'> | undefined): void {
+  protected takeIdentity(voucher: Pick<VoucherHeader, 'id' | 'no'> | undefined): void {
     if (!voucher?.id) return
     this.unconfirmed = false
     this.selectId = String(voucher.id)

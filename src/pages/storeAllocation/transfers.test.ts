@@ -144,6 +144,18 @@ test('where a colleague is quicker, no second delivery is saved, and none is beg
   expect([other.form.applyVoucherId, other.tableData]).toEqual([undefined, []])
 })
 
+test('a first save that has arrived unheard is gone on with', async () => {
+  const { id, no } = await putWish({ outWarehouseId: '1122' })
+  const page = await opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
+  await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
+  await page.saveOrder('NOAUDIT')
+  await enterLine(page, page.tableData[0]!, { count: '1' })
+  const [, asked] = await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  expect(asked).toBe(`申请单【${no}】已有配送单【${page.form.no}】，是否以未保存的内容继续?`)
+  expect([overlay.toast, page.state, page.tableData[0]?.count]).toEqual(['保存成功', '2', '1'])
+  expect((await saved('vouchers/create')).voucher.id).toBe(page.selectId)
+})
+
 test('goods leave the sending store: its batches, its locations, its stock', async () => {
   const wish = await putWish()
   const page = await opened<TransferDelivery>('transfersDeliveryManage')

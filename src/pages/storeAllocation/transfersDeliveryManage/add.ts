@@ -12,7 +12,7 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { exceedsStock, stockInUnits } from '@/rules/amounts'
 import { nextChecks, saveChecks, settledRows, TransferEdit, TransferLine } from '../transfer-edit'
-import { applicationRow, isAnswered, readApplication, taken } from './applications'
+import { answered, applicationRow, isAnswered, readApplication, taken } from './applications'
 
 /** What the sending store has, as so many of the line's own unit. */
 const inStock = ({ outStockCount, ratio }: GoodsLine) => stockInUnits(outStockCount, ratio)
@@ -82,13 +82,23 @@ export default class TransferDelivery extends TransferEdit {
     return super.init('opened')
   }
 
-  /** An application has one delivery: a colleague may have been quicker, or this one's first save has arrived after all. */
-  protected override async confirmSave(..._sent: Parameters<TransferEdit['confirmSave']>): Promise<boolean> {
+  /**
+   * An application has one delivery: a colleague may have been quicker. Or this one's first save, of which nothing was
+   * heard, has arrived after all: then the user can go on with that.
+   */
+  protected override async confirmSave({ voucher }: VoucherSaveBody) {
     const { selectId, form } = this
     if (selectId || !form.applyVoucherId) return true
     const source = { id: form.applyVoucherId, no: form.applyVoucherNo ?? '' }
     const application = await reading('加载中', () => readApplication(source))
-    return application !== undefined && !this.left && !isAnswered(application)
+    if (!application || this.left) return false
+    const answer = this.unconfirmed && answered(application)
+    if (!answer) return !isAnswered(application)
+    if (!(await ask(`${answer}，是否以未保存的内容继续?`))) return false
+    const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
+    this.takeIdentity({ id, no })
+    Object.assign(voucher, { id, no })
+    return true
   }
 
   // ---- goods ----

@@ -27,12 +27,17 @@ export async function readApplication({ id, no }: SourceRef): Promise<Applicatio
   return undefined
 }
 
-/** Whether there is a delivery for it already, besides the user's own; he is told which. */
-export function isAnswered({ no, header }: Application, own = ''): boolean {
+/** Says which delivery there is for it already, if any, besides the user's own. */
+export function answered({ no, header }: Application, own = ''): string | undefined {
   const { deliverVoucherId, deliverVoucherNo } = header
-  const answered = Boolean(deliverVoucherId) && String(deliverVoucherId) !== own
-  if (answered) toastFailure(`申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】`, 3000)
-  return answered
+  const isOther = Boolean(deliverVoucherId) && String(deliverVoucherId) !== own
+  return isOther ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
+}
+/** Whether there is one; the user is told which. */
+export function isAnswered(application: Application, own?: string): boolean {
+  const answer = answered(application, own)
+  if (answer) toastFailure(answer, 3000)
+  return answer !== undefined
 }
 
 /** What a delivery takes over: the two stores and their scheme, how the sender's warehouse works, and the goods. */
