@@ -5,7 +5,7 @@ import { storage } from '@/platform/storage'
 const connected = vi.spyOn(bluetooth, 'connectedDevices')
 const onLinkChange = vi.spyOn(bluetooth, 'onLinkChange')
 
-const { blueDevice, checkPrinterLink, printerLink, setPrinter } = await import('./printer-link')
+const { blueDevice, checkPrinterLink, printerLink, requirePrinter, setPrinter } = await import('./printer-link')
 const report = onLinkChange.mock.lastCall![0]
 const link = () => [printerLink.blueState, storage.get('blueState'), blueDevice()?.deviceId]
 
@@ -27,4 +27,21 @@ test('the phone’s list of linked devices decides, not what was stored', async 
   connected.mockRejectedValue(new Error('Bluetooth is off'))
   await checkPrinterLink()
   expect(link()).toEqual(['0', '0', undefined])
+})
+
+test('a printer whose link has ended is linked again, and gets the time that it needs before it prints', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  setPrinter({ deviceId: 'P1', name: 'Label', characteristicId: 'c' })
+  connected.mockResolvedValue([])
+  const connect = vi.spyOn(bluetooth, 'connect').mockResolvedValue()
+  let ready = ''
+  const required = requirePrinter().then(printer => {
+    ready = printer?.deviceId ?? 'none'
+  })
+  await vi.advanceTimersByTimeAsync(1400)
+  expect([connect.mock.lastCall, ready]).toEqual([['P1'], ''])
+  await vi.advanceTimersByTimeAsync(200)
+  await required
+  expect([ready, link()]).toEqual(['P1', ['1', '1', 'P1']])
+  vi.useRealTimers()
 })

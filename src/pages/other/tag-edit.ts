@@ -33,7 +33,7 @@ declare module '@/common/voucher' {
   }
 }
 
-/** What a tag says of a goods is typed anew: a tap empties the field. */
+/** The popup of a goods whose tags are wanted. */
 export abstract class TagPopup extends LinePopup {
   readonly title = '设定打印数量'
   override readonly emptyIsNone = false
