@@ -8,11 +8,12 @@ const goods: SearchField = { key: 'goodsName', id: 'goodsId', placeholder: '' }
 const filled = { warehouseId: '7', goodsName: 'old', goodsId: '1' }
 
 test.each([
-  ['with the other fields', false, '690', true, { warehouseId: '7', goodsName: '690' }, ''],
-  ['alone', true, '690', true, { goodsName: '690' }, ''],
-  ['failed, with the other fields', false, '', false, { warehouseId: '7' }, '扫描失败'],
-  ['failed, alone', true, '', false, filled, '扫码失败'],
-])('a scan searches %s', async (_, alone, code, searches, query, said) => {
+  { alone: false, code: '690', query: { warehouseId: '7', goodsName: '690' }, said: '' },
+  { alone: true, code: '690', query: { goodsName: '690' }, said: '' },
+  { alone: false, code: '', query: { warehouseId: '7' }, said: '扫描失败' },
+  { alone: true, code: '', query: filled, said: '扫码失败' },
+])('a scan of "$code" searches for it, alone: $alone', async ({ alone, code, query, said }) => {
+  const searches = code !== ''
   overlay.toast = ''
   scanner.scan = async () => code
   const form = new SearchForm([goods], { values: { ...filled } })

@@ -12,17 +12,32 @@ const holder = (setting?: string, form: VoucherHeader = {}, place: GoodsPlace = 
 })
 
 test.each([
-  ['BO', '', '', true, { batchOut: 'BO', batchOutWay: 'BO' }],
-  ['CK', '', 'BO', true, { batchOut: 'CK', batchOutWay: 'BO' }],
-  ['CK', 'BO', 'XJXC', false, { batchOut: 'CK', batchOutWay: 'XJXC' }],
-  ['XZ', 'BO', '', true, { batchOut: 'BO', batchOutText: '按指定批次自由选择', batchOutWay: 'BO' }],
-  ['XZ', 'CK', 'BO', true, { batchOut: 'CK', batchOutWay: 'BO' }],
-  ['XZ', '', '', false, { batchOut: 'CK', batchOutText: '按仓库配置', batchOutWay: '' }],
-  [undefined, 'BO', 'BO', false, {}],
-])('setting %s, document %s, warehouse %s: %s', (setting, batchOut, warehouseBatchOutWay, needed, sent) => {
-  const batches = new Batches(holder(setting, { batchOut }, { ...cold, warehouseBatchOutWay }))
-  expect([batches.has(), batches.sent()]).toMatchObject([needed, sent])
-})
+  { setting: 'BO', document: '', warehouse: '', needed: true, sent: { batchOut: 'BO', batchOutWay: 'BO' } },
+  { setting: 'CK', document: '', warehouse: 'BO', needed: true, sent: { batchOut: 'CK', batchOutWay: 'BO' } },
+  { setting: 'CK', document: 'BO', warehouse: 'XJXC', needed: false, sent: { batchOut: 'CK', batchOutWay: 'XJXC' } },
+  {
+    setting: 'XZ',
+    document: 'BO',
+    warehouse: '',
+    needed: true,
+    sent: { batchOut: 'BO', batchOutText: '按指定批次自由选择', batchOutWay: 'BO' },
+  },
+  { setting: 'XZ', document: 'CK', warehouse: 'BO', needed: true, sent: { batchOut: 'CK', batchOutWay: 'BO' } },
+  {
+    setting: 'XZ',
+    document: '',
+    warehouse: '',
+    needed: false,
+    sent: { batchOut: 'CK', batchOutText: '按仓库配置', batchOutWay: '' },
+  },
+  { setting: undefined, document: 'BO', warehouse: 'BO', needed: false, sent: {} },
+])(
+  'setting $setting, document $document, warehouse $warehouse: $needed',
+  ({ setting, document: batchOut, warehouse: warehouseBatchOutWay, needed, sent }) => {
+    const batches = new Batches(holder(setting, { batchOut }, { ...cold, warehouseBatchOutWay }))
+    expect([batches.has(), batches.sent()]).toMatchObject([needed, sent])
+  },
+)
 
 test('the batches are those of the side that the goods leave, and stand under its names', async () => {
   const centre: GoodsPlace = { ...cold, side: 'centre', merchantId: '101' }
