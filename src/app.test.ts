@@ -4,7 +4,6 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import App from './App.vue'
 import { settings } from './common/settings'
-import NotBuilt from './components/NotBuilt.vue'
 import Pages from './components/Pages.vue'
 import { pressBack } from './platform/back-key'
 import { push, relaunch, screens, setUpNavigation } from './platform/navigation'
@@ -25,15 +24,12 @@ const button = (name: string) =>
     .reverse()
     .find(element => (element.getAttribute('aria-label') ?? element.textContent) === name)
 
-test('every route opens a screen; what is not built yet shows its title and no more', { timeout: 60_000 }, async () => {
-  expect(titles.size).toBe(154)
-  for (const [path, title] of titles) {
+test('every route opens a screen', { timeout: 60_000 }, async () => {
+  expect(titles.size).toBe(153)
+  for (const path of titles.keys()) {
     await relaunch(path)
     await nextTick()
     expect(screens.map(screen => screen.path)).toEqual([path])
-    if (screens[0]?.component !== NotBuilt) continue
-    expect(document.querySelector('h1')?.textContent).toBe(title)
-    expect(document.querySelector('main')?.textContent).toBe('暂无数据')
   }
   expect(problems).toEqual([])
 })

@@ -91,7 +91,6 @@ const folders: Record<string, Folder> = {
 }
 
 const furtherScreens: Record<string, string> = {
-  '/pages/index/index': '登录',
   '/pages/agreeIndex/agreeIndex': 'Dravik协议',
   '/pages/menu/menu': '首页',
   '/pages/explain/explain': '压屏页',
@@ -103,7 +102,7 @@ const furtherScreens: Record<string, string> = {
   '/pages/member/voucherAssistant/show': '核券记录',
 }
 
-/** Every screen's path with its title. */
+/** The path of every screen but the sign-in, with its title. */
 export const titles: ReadonlyMap<string, string> = new Map([
   ...Object.entries(furtherScreens),
   ...Object.entries(folders).flatMap(([folder, [index, add]]) =>
@@ -127,26 +126,23 @@ const editors: Modules<EditorClass> = import.meta.glob<{ default: EditorClass }>
 async function load(path: string): Promise<Component> {
   const folder = `.${path.slice(0, path.lastIndexOf('/'))}`
   const own = drawn[`.${path}.vue`]
+  if (own) return (await own()).default
   const list = lists[`${folder}/index.ts`]
   const editor = editors[`.${path}.ts`]
-  if (own) return (await own()).default
-  if (list && path.endsWith('/index')) {
+  if (!list) throw new Error(`No screen at ${path}`)
+  if (!editor) {
     const [{ default: shown }, { listScreen }] = await Promise.all([list(), import('@/documents/list/screen')])
     return listScreen(shown)
   }
-  if (list && editor) {
-    const [{ default: Editor }, { default: shown }, { editorScreen }, { kindOf }] = await Promise.all([
-      editor(),
-      list(),
-      import('@/documents/editor/screen'),
-      import('@/documents/list/document-list'),
-    ])
-    return editorScreen(Editor, kindOf(shown))
-  }
-  return (await import('@/components/NotBuilt.vue')).default
+  const [{ default: Editor }, { default: shown }, { editorScreen }, { kindOf }] = await Promise.all([
+    editor(),
+    list(),
+    import('@/documents/editor/screen'),
+    import('@/documents/list/document-list'),
+  ])
+  return editorScreen(Editor, kindOf(shown))
 }
 
-/** The screen of a path. One whose function is not built yet shows its title over the empty-state block. */
 export function findRoute(path: string): Route | undefined {
   const title = titles.get(path)
   return title === undefined ? undefined : { title, load: () => load(path) }
