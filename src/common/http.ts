@@ -168,6 +168,14 @@ export function reading<T>(text: string, request: () => Promise<T>): Promise<T |
   })
 }
 
+/** What the server holds at a path; nothing once the user has been told why. */
+export async function read<T>(path: string, query?: Parameters): Promise<T | undefined> {
+  const reply = await settled($http.get<T>(path, query))
+  const content = contentOf(reply)
+  if (reply && !content) toastFailure((!isDone(reply) && reply.message) || '查询失败')
+  return content
+}
+
 /** The full address of a server path, for pictures and downloads. */
 export function fileUrl(path: string, query: Parameters = {}): string {
   const search = formEncoded(filled(query))

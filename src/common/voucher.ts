@@ -398,7 +398,6 @@ export interface TaskProgress {
   code?: number
   msg?: string
   order?: Record<string, unknown>
-  wholesaleOrder?: Record<string, unknown>
   details?: GoodsLine[]
   isClose?: boolean
 }

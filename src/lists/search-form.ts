@@ -2,7 +2,7 @@ import { Behaviour } from '@/common/behaviour'
 import type { Parameters } from '@/common/http'
 import { cleanDecimal } from '@/common/number-format'
 import { ANY_DAY, type DateRange, OWN_RANGE, presetRange, TODAY } from '@/common/time-preset'
-import { toast, toastFailure } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 
 export type SearchValues = Record<string, string>
@@ -46,11 +46,9 @@ export const scanButton = (alone = false): FieldButton => ({
   icon: 'iconsaoma',
   label: '扫码',
   async run(form, field) {
-    const code = await scanCode().catch(() => '')
+    const code = await scanCode(alone ? '扫码失败' : undefined)
     if (code || !alone) form.set(field, code)
-    if (code) return form.start(alone ? field : undefined)
-    toastFailure(alone ? '扫码失败' : '扫描失败')
-    return false
+    return code !== '' && form.start(alone ? field : undefined)
   },
 })
 

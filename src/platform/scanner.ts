@@ -1,5 +1,5 @@
 import { open } from './dialogs'
-import { masked } from './overlay'
+import { masked, toastFailure } from './overlay'
 
 /** Reads a barcode or QR code with the camera. Rejects when the user cancels or no camera can be used. */
 export const scanner = {
@@ -11,4 +11,9 @@ export const scanner = {
   },
 }
 
-export const scanCode = (): Promise<string> => scanner.scan()
+/** The code that the camera reads; an empty text once the user has been told that there is none. */
+export async function scanCode(failure = '扫描失败'): Promise<string> {
+  const code = await scanner.scan().catch(() => '')
+  if (!code) toastFailure(failure)
+  return code
+}

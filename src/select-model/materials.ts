@@ -1,5 +1,5 @@
 import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, contentOf, HttpClient, isDone, reading, settled } from '@/common/http'
+import { $http, contentOf, isDone, reading, settled } from '@/common/http'
 import { userInfo } from '@/common/session'
 import { PagedList, requestPage } from '@/lists/paged-list'
 import { open } from '@/platform/dialogs'
@@ -112,7 +112,7 @@ export class MaterialUpload extends Behaviour {
     const paths: { name: string; path: string }[] = []
     for (const { file } of this.selImgs) {
       const address = 'fileupload/qiniu/image'
-      const reply = await settled(HttpClient.uploadFile<{ name: string; accessUrl: string }>(address, file, file.name))
+      const reply = await settled($http.uploadFile<{ name: string; accessUrl: string }>(address, file, file.name))
       const picture = contentOf(reply)
       if (!picture) continue
       sent.add(file)

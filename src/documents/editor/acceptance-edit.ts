@@ -21,12 +21,7 @@ export const given: typeof shownOnly = (label, field, more) => shownOnly(label, 
  */
 export abstract class AcceptanceEdit extends DocumentEditMixin {
   override readonly showsDate = true
-  override get hidesScanner() {
-    return true
-  }
-  override mayDelete() {
-    return false
-  }
+  override readonly hasGivenLines = true
 
   override get mark() {
     return acceptanceMarks[this.form.confirmState ?? ''] ?? super.mark

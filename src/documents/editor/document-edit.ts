@@ -83,11 +83,6 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- header ----
 
-  /** Whether a header row's choice may open now; a refusal says why. */
-  protected selectRowBefore(_row: HeaderRow): boolean {
-    return true
-  }
-
   /**
    * The header fields that name the documents from which the lines were taken. They go with a choice that clears the
    * lines; who takes out even the last line by hand still answers those documents.
@@ -102,7 +97,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Lets the user choose a header row's value. An answer that a later choice has overtaken changes nothing. */
   async selectDkRow(row: HeaderRow): Promise<void> {
-    if (this.readonly || !row.pick || !this.selectRowBefore(row)) return
+    if (this.readonly || !row.pick) return
     const choice = ++this.choices
     const change = await row.pick(this)
     if (change && choice === this.choices) await this.apply(change)
@@ -216,11 +211,17 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return []
   }
 
+  /** Whether who leaves the goods comes to the header first. */
+  readonly leavesToHeader: boolean = false
+  protected get leaveButton(): BarButton {
+    return { text: '返回', run: () => (this.leavesToHeader ? this.goBack() : this.toList()) }
+  }
+
   /** Of a document that is only read: what waits for this user's decision, or can be taken back by him. */
   private decisionBar(): BarButton[] {
     const { loading, task, form } = this
     if (loading !== 'done' || task) return []
-    const leave = { text: '返回', run: () => this.toList() }
+    const leave = this.leaveButton
     if (this.decides && this.may(this.approves)) {
       return [leave, { text: this.buttons[1], main: true, run: () => this.decide() }]
     }
@@ -238,7 +239,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (this.state === '3') return this.decisionBar()
     const saved = this.state === '2'
     const [save, audit] = this.buttons
-    const bar: BarButton[] = [{ text: '返回', run: () => this.toList() }]
+    const bar: BarButton[] = [this.leaveButton]
     if (this.may(this.approves))
       bar.push({ text: audit, main: saved, off: !this.approvable, run: () => this.saveOrder('AUDIT') })
     return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]

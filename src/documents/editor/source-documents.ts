@@ -1,17 +1,17 @@
-import { $http, contentOf, isDone, type PagedContent, type Parameters, reading, settled } from '@/common/http'
+import { type Parameters, read, reading } from '@/common/http'
 import type { PriceKind } from '@/common/session'
-import { type DocumentRow, keyOf, type Place, type VoucherHeader } from '@/common/voucher'
+import type { DocumentRow, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import { flattenEnums } from '@/forms/reply-fields'
 import { type CardRow, place, supplier, times } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { hasQuantity } from '@/rules/amounts'
-import { SelectDocuments, type SupplierRow, type WarehouseRow } from '@/select-model'
+import { SelectDocuments } from '@/select-model'
 import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
 import type { Change, DocumentEditMixin } from './document-edit'
 import type { HeaderRow } from './header-rows'
-import { takeWarehouse } from './place-rows'
 
 /** A document that others were made from, as their header names it. */
 export type SourceRef = Pick<DocumentRow, 'id' | 'no'>
@@ -123,29 +123,12 @@ export function pickSources(header: VoucherHeader, { word, organisation, rows, v
   })
 }
 
-/** What the server holds at a path; nothing once the user has been told why. */
-export async function read<T>(path: string, query?: Parameters): Promise<T | undefined> {
-  const reply = await settled($http.get<T>(path, query))
-  const content = contentOf(reply)
-  if (reply && !content) toastFailure((!isDone(reply) && reply.message) || '查询失败')
-  return content
-}
-
-/** A supplier with his terms. */
-export const readSupplier = async (id = ''): Promise<SupplierRow | undefined> =>
-  (await read<{ formData: SupplierRow }>(`base/suppliers/${id}/update`))?.formData
-
-/** The warehouse of a document, or a goods, that names it. What one that isn't listed keeps is told by the source itself. */
-export async function readWarehouse(
-  source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & Place,
-): Promise<Place | undefined> {
-  const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
-  const query = { orgId: source.merchantId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
-  const found = await read<PagedContent<WarehouseRow>>('base/warehouses', query)
-  const row = found?.content?.find(row => String(row.id) === String(warehouseId))
-  if (row) return takeWarehouse(row)
-  const warehouseBatchOutWay = source.warehouseBatchOutWay ?? keyOf(source.batchOutWay)
-  return found && { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
+/** Such a document with its lines; nothing once the user has been told why. */
+export async function readSource(id: string, query: Parameters) {
+  const content = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query)
+  if (content?.voucher && content.details) return { header: flattenEnums(content.voucher), lines: content.details }
+  if (content) toastFailure('查询失败')
+  return undefined
 }
 
 /** The question before lines with a quantity make way for those of another document. */

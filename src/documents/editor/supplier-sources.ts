@@ -1,12 +1,17 @@
-import type { DocumentRow, GoodsLine, Place, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
-import { flattenEnums } from '@/forms/reply-fields'
-import { toastFailure } from '@/platform/overlay'
+import { read } from '@/common/http'
+import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
+import type { SupplierRow } from '@/select-model'
 import type { Change } from './document-edit'
 import { type SupplierTerms, takeSupplier } from './header-rows'
-import { read, readSupplier, readWarehouse, sourcesText } from './source-documents'
+import { readWarehouse } from './place-rows'
+import { readSource, sourcesText } from './source-documents'
 
 type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | 'centreName' | 'batchOutWay'> &
   Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof Place>
+
+/** A supplier with his terms. */
+const readSupplier = async (id = ''): Promise<SupplierRow | undefined> =>
+  (await read<{ formData: SupplierRow }>(`base/suppliers/${id}/update`))?.formData
 
 /**
  * The supplier of the document that a new one is made from, with his terms. To a user who may not read his record, the
@@ -60,14 +65,9 @@ export async function fromReceipt(
   terms: SupplierTerms,
   received: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<Change | undefined> {
-  const receipt = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { voucherType })
+  const receipt = await readSource(id, { voucherType })
   if (!receipt) return undefined
-  const { voucher, details } = receipt
-  if (!voucher || !details) {
-    toastFailure('查询失败')
-    return undefined
-  }
-  const lines = details.map(line => ({ ...line, ...received(line) }))
+  const lines = receipt.lines.map(line => ({ ...line, ...received(line) }))
   const names = { storeInVoucherId: id, storeInVoucherNo: no }
-  return brought(flattenEnums(voucher), terms, Promise.resolve(lines), names)
+  return brought(receipt.header, terms, Promise.resolve(lines), names)
 }

@@ -1,14 +1,5 @@
 import { shallow } from '@/common/behaviour'
-import {
-  $http,
-  contentOf,
-  isDone,
-  isRefused,
-  type Parameters,
-  type ResponseEnvelope,
-  sending,
-  settled,
-} from '@/common/http'
+import { $http, contentOf, isDone, isRefused, type ResponseEnvelope, sending, settled } from '@/common/http'
 import type { PriceKind } from '@/common/session'
 import type {
   Action,
@@ -114,10 +105,6 @@ export abstract class VoucherProtocol extends Edit {
 
   // ---- what a family may add ----
 
-  /** Further parameters of every load. */
-  protected setCreateParam(): Parameters {
-    return {}
-  }
   /** After a load has filled header, lines and settings. */
   protected initFormTable(_content: VoucherLoadReply): void {}
   /** After an audit that closed the document. */
@@ -171,7 +158,7 @@ export abstract class VoucherProtocol extends Edit {
 
   protected fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const path = this.selectId ? `/${this.selectId}/update` : '/create'
-    const query = { id: this.selectId, voucherType: this.voucherType, ...this.setCreateParam() }
+    const query = { id: this.selectId, voucherType: this.voucherType }
     return $http.get(this.httpPrefix + path, query)
   }
 
@@ -362,7 +349,7 @@ export abstract class VoucherProtocol extends Edit {
       back()
       return false
     }
-    const order = flattenEnums(progress?.order ?? progress?.wholesaleOrder ?? {})
+    const order = flattenEnums(progress?.order ?? {})
     this.takeIdentity(order)
     if (progress?.code === 2 && this.selectId) {
       this.form = { ...this.form, ...order }

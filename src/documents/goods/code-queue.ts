@@ -1,6 +1,6 @@
 import { watch } from 'vue'
 import { dialogs } from '@/platform/dialogs'
-import { overlay } from '@/platform/overlay'
+import { overlay, toastFailure } from '@/platform/overlay'
 import SearchGoods from './SearchGoods.vue'
 
 /**
@@ -14,9 +14,9 @@ export class CodeQueue {
   constructor(
     /** Takes a code; false when codes can't be taken any more. */
     private readonly take: (code: string) => Promise<boolean>,
-    /** Says which codes were not taken. */
-    private readonly refuse: (codes: string) => void,
     private readonly busy: () => boolean = () => false,
+    /** What is said before the codes that were not taken. */
+    private readonly why: () => string = () => '',
   ) {}
 
   /** Whether something lies over the lines or replaces them, but for the panel in which codes are typed. */
@@ -50,7 +50,7 @@ export class CodeQueue {
         await this.free()
         const next = this.codes.shift() ?? ''
         if (await this.take(next)) continue
-        this.refuse([next, ...this.codes].join('、'))
+        toastFailure(`${this.why()}未录入${[next, ...this.codes].join('、')}`, 3000)
         return
       }
     } finally {

@@ -105,9 +105,11 @@ export abstract class GoodsEntry extends VoucherProtocol {
   get hidesPicker(): boolean {
     return this.inDocument
   }
-  /** Whether goods can't be entered at all, only their figures. */
+  /** Whether the lines are given: none is added or taken out, only their figures are entered. */
+  readonly hasGivenLines: boolean = false
+  /** Whether no goods can be entered. */
   get hidesScanner(): boolean {
-    return false
+    return this.hasGivenLines
   }
   /** The button by which lines are chosen, where they are no goods. */
   get pickLabel(): string {
@@ -119,7 +121,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
   /** Whether a line may be taken out. */
   mayDelete(_line: GoodsLine): boolean {
-    return true
+    return !this.hasGivenLines
   }
 
   /** Whether the document already holds a goods. */
@@ -172,14 +174,14 @@ export abstract class GoodsEntry extends VoucherProtocol {
       await this.getScanGoods(code)
       return true
     },
-    codes => toastFailure(`${this.left ? '' : '单据已不能修改，'}未录入${codes}`, 3000),
     () => this.submitLoading,
+    () => (this.left ? '' : '单据已不能修改，'),
   )
 
   /** Takes a scanned or typed code, or opens the camera for one. */
   async scanGoods(typed?: string): Promise<void> {
     if (!this.mayEdit() && !this.submitLoading) return
-    const code = typed ?? (await scanCode().catch(() => toastFailure('扫描失败')))
+    const code = typed ?? (await scanCode())
     if (code) await this.scanned.add(code)
   }
 

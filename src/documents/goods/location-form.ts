@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { contentOf, HttpClient, isDone, type PagedContent, reading } from '@/common/http'
+import { $http, contentOf, isDone, type PagedContent, reading } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { toast, toastFailure } from '@/platform/overlay'
 import { locationField } from '@/rules/locations'
@@ -53,7 +53,7 @@ export class LocationForm extends Behaviour {
   /** Finds the location that a code names, one that it names exactly before one that merely contains it. */
   async lookUp(entry: LocationEntry, code: string): Promise<boolean> {
     const reply = await reading('加载中', () =>
-      HttpClient.get<PagedContent<StorageLocation>>('base/warehouseStorageSpaces/getGoodsStorageSpaces', {
+      $http.get<PagedContent<StorageLocation>>('base/warehouseStorageSpaces/getGoodsStorageSpaces', {
         code,
         keyword: code,
         'page.size': 10,

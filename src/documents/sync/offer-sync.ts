@@ -1,4 +1,4 @@
-import { HttpClient, isDone, reading } from '@/common/http'
+import { $http, isDone, reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
@@ -11,7 +11,7 @@ import type { SyncInfo } from './sync-task'
  */
 export async function offerSync(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
   const reply = await reading('加载中', () =>
-    HttpClient.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
+    $http.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
   )
   if (!reply) return
   const info = isDone(reply) ? (reply.content ?? {}) : undefined

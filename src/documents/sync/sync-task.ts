@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { contentOf, HttpClient, settled } from '@/common/http'
+import { $http, contentOf, settled } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { pollTask } from '@/common/poll-task'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
@@ -92,7 +92,7 @@ export class SyncTask extends Behaviour {
   async start(): Promise<void> {
     this.running = true
     const reply = await settled(
-      HttpClient.postJSON<string>('voucher/goodsAdjustPriceVouchers/syncPosScale', {
+      $http.postJSON<string>('voucher/goodsAdjustPriceVouchers/syncPosScale', {
         voucherId: this.voucherId,
         hasElecScale: this.chosen.scale,
         hasElecTag: this.chosen.tag,
@@ -124,7 +124,7 @@ export class SyncTask extends Behaviour {
 
   private async ask(taskId: string) {
     const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
-    const reply = await HttpClient.get<SyncProgress>(path, { taskId })
+    const reply = await $http.get<SyncProgress>(path, { taskId })
     const progress = contentOf(reply)
     if (progress?.code && this.running) {
       this.told++

@@ -3,7 +3,6 @@ import type { Numeric } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import type { Head, StateButton } from '@/documents/tasks/task'
-import { toastFailure } from '@/platform/overlay'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -83,11 +82,7 @@ export class ShortCodes {
   private readonly queue: CodeQueue
 
   constructor(private readonly coded: Coded) {
-    this.queue = new CodeQueue(
-      code => this.take(code),
-      codes => toastFailure(`未录入${codes}`, 3000),
-      coded.busy,
-    )
+    this.queue = new CodeQueue(code => this.take(code), coded.busy)
   }
 
   /** Where the lines of a code are: each is another record once it has been changed. */

@@ -1,6 +1,6 @@
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { handler, handlerFields, oneOf, remark, text } from '@/documents/editor/header-rows'
 import { organisation } from '@/documents/editor/place-rows'
 import { LinePopup } from '@/documents/goods/line-popup'
@@ -58,11 +58,7 @@ export abstract class TagDocument extends DocumentEditMixin {
     return action === this.approves || super.may(action)
   }
 
-  protected readonly toHeader: BarButton = { text: '返回', run: () => this.goBack() }
-  override bar(): BarButton[] {
-    const bar = super.bar()
-    return bar.length > 0 ? [this.toHeader, ...bar.slice(1)] : bar
-  }
+  override readonly leavesToHeader = true
 
   protected override initFormTable(): void {
     const { form } = this

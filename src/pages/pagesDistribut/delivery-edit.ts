@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { type Parameters, reading } from '@/common/http'
+import { type Parameters, read, reading } from '@/common/http'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -12,7 +12,7 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/place-rows'
-import { read, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'

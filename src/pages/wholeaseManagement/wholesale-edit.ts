@@ -1,22 +1,14 @@
-import { type Parameters, reading } from '@/common/http'
+import { type Parameters, read, reading } from '@/common/http'
 import { amountFormat, countFormat, type Numeric, toNumber } from '@/common/number-format'
-import {
-  type Action,
-  type GoodsLine,
-  keyOf,
-  type LineOperation,
-  type TaskProgress,
-  type VoucherHeader,
-} from '@/common/voucher'
+import type { Action, GoodsLine, LineOperation, TaskProgress, VoucherHeader } from '@/common/voucher'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { type HeaderRow, shownOnly } from '@/documents/editor/header-rows'
-import { read } from '@/documents/editor/source-documents'
 import { open } from '@/platform/dialogs'
 import { isMissing, sum } from '@/rules/amounts'
 import { SelectClientele, SelectSalesmans } from '@/select-model'
 import { type CustomerPlan, type PlanReply, planFrom, planPrices } from './plan-prices'
 import { printReceipt, type ReceiptWords } from './receipt'
-import { usualStates } from './usual-state'
+import { usualStates, withUsualState } from './usual-state'
 import { WholesaleLine } from './wholesale-line'
 
 declare module '@/common/voucher' {
@@ -46,6 +38,11 @@ declare module '@/common/voucher' {
   }
 }
 
+/** A task names what it has made of the document in its own way here. */
+interface WholesaleProgress extends TaskProgress {
+  wholesaleOrder?: Record<string, unknown>
+}
+
 export const ASK_ORGANISATION = '切换批发机构会清空单据明细，是否确认切换？'
 
 /** The editor of what a wholesale customer orders, buys or brings back, at the prices of his plan. */
@@ -54,6 +51,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   override readonly titleList: readonly [string, string, string] = ['商品信息/数量/赠送数量', '单价', '金额小计']
   override readonly buttons = ['保存', '审核'] as const
   override readonly showsDate = true
+  override readonly leavesToHeader = true
   override readonly numbers = ['count', 'giftCount', 'price', 'amount', 'discount', 'pointVal'] as const
 
   readonly saveChecks: readonly Check[] = [['warehouseId', '请选择仓库']]
@@ -69,10 +67,9 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const state = usualStates[this.form.state ?? '']
     if (state) Object.assign(this.form, { state: state.key, stateText: state.text })
   }
-  protected override auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean) {
+  protected override auditClose(progress: WholesaleProgress | undefined, action: Action, own?: boolean) {
     const order = progress?.wholesaleOrder
-    const state = usualStates[keyOf(order?.state)]
-    return super.auditClose(state ? { ...progress, wholesaleOrder: { ...order, state } } : progress, action, own)
+    return super.auditClose(order ? { ...progress, order: withUsualState(order) } : progress, action, own)
   }
   protected override extras(): Partial<VoucherHeader> {
     return { state: 'NORMAL' }
@@ -98,11 +95,10 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
   /** Reads by which plan a customer pays; nothing once the user has been told why. */
   async readPlan(customerId: string): Promise<PlanReply | undefined> {
-    const reply = await reading('加载中', async () => ({
-      content: await read<PlanReply>('wholesale/customers/fetchCustomerPlan', { customerId }),
-    }))
-    if (reply?.content) this.plans.set(customerId, this.planOf(reply.content))
-    return reply?.content
+    const path = 'wholesale/customers/fetchCustomerPlan'
+    const reply = await reading('加载中', () => read<PlanReply>(path, { customerId }))
+    if (reply) this.plans.set(customerId, this.planOf(reply))
+    return reply
   }
 
   /** No line is priced before the plan is there. One that is priced already opens without it, too. */
@@ -174,7 +170,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   override bar() {
     const { title, form, tableData } = this
-    const bar: BarButton[] = [{ text: '返回', run: () => this.goBack() }]
+    const bar: BarButton[] = [this.leaveButton]
     const receipt = this.receipt()
     if (form.no && receipt) {
       bar.push({ text: '打印', run: () => printReceipt({ title, ...receipt }, form, tableData) })

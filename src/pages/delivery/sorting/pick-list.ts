@@ -158,16 +158,13 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     return there && isSame(there, line) ? at : this.lines.findIndex(other => isSame(other, line))
   }
 
-  private readonly scanned = new CodeQueue(
-    async code => {
-      if (this.task.opened !== this || !this.task.handling.open) return false
-      const line = this.lines[bestMatch(this.lines, code)]
-      if (line) await this.operate(line)
-      else toastFailure(`未查询到商品：${code}`)
-      return true
-    },
-    codes => toastFailure(`未录入${codes}`, 3000),
-  )
+  private readonly scanned = new CodeQueue(async code => {
+    if (this.task.opened !== this || !this.task.handling.open) return false
+    const line = this.lines[bestMatch(this.lines, code)]
+    if (line) await this.operate(line)
+    else toastFailure(`未查询到商品：${code}`)
+    return true
+  })
 
   find(code: string): boolean {
     if (this.byStore) {
@@ -183,7 +180,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
 
   /** The camera opens the goods that its code names, and shows those whose code contains it. */
   private async scan(): Promise<void> {
-    const code = await scanCode().catch(() => toastFailure('扫描失败'))
+    const code = await scanCode()
     if (code) this.search = this.lines.some(line => isNamed(line, code)) && this.find(code) ? '' : code
   }
 

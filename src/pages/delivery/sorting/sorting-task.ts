@@ -193,15 +193,12 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   named(code: string): PickRow | undefined {
     return this.method === 'GOODS' ? this.tableData.find(goods => isNamed(goods, code)) : undefined
   }
-  private readonly scanned = new CodeQueue(
-    async code => {
-      const row = this.named(code)
-      if (row && !this.left && !this.opened) await this.operate(row)
-      // one goods is opened at a time
-      return row !== undefined && this.opened?.row.no === row.no
-    },
-    codes => toastFailure(`未录入${codes}`, 3000),
-  )
+  private readonly scanned = new CodeQueue(async code => {
+    const row = this.named(code)
+    if (row && !this.left && !this.opened) await this.operate(row)
+    // one goods is opened at a time
+    return row !== undefined && this.opened?.row.no === row.no
+  })
   find(code: string): boolean {
     const found = this.named(code) !== undefined
     if (found) void this.scanned.add(code)

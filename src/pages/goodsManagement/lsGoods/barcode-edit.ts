@@ -34,7 +34,7 @@ export abstract class BarcodeEdit<Form extends object> extends RecordEdit<Form> 
     moved()
   }
   async scanGoods(at: number): Promise<void> {
-    const code = await scanCode().catch(() => toastFailure('扫码失败'))
+    const code = await scanCode('扫码失败')
     if (code) this.giveCode(at, code)
   }
   /** Fills a barcode in that nobody has typed. */

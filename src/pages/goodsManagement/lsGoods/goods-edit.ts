@@ -171,7 +171,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private cloudGoods: CloudGoods = {}
 
   async scanCloundGoods(): Promise<void> {
-    const code = await scanCode().catch(() => toastFailure('扫码失败'))
+    const code = await scanCode('扫码失败')
     if (!code) return
     this.searchCloundCode = code
     await this.cloudMethod()

@@ -2,7 +2,7 @@ import { fileUrl, type ResponseEnvelope } from '@/common/http'
 import { keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
-import { toastFailure, toastSuccess } from '@/platform/overlay'
+import { toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { type FormTab, RecordEdit, type RecordReply } from '@/records/record-edit'
 import { checkEAN13 } from '@/rules/barcodes'
@@ -38,7 +38,7 @@ export class ApplicationEdit extends RecordEdit<Application> {
   // ---- what is filled by other means than typing ----
 
   async scanGoods(): Promise<void> {
-    const code = await scanCode().catch(() => toastFailure('扫码失败'))
+    const code = await scanCode('扫码失败')
     if (code) this.set({ code })
   }
 

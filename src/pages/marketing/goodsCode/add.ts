@@ -51,6 +51,7 @@ export default class GoodsCode extends DocumentEditMixin {
   override readonly zeroTitle = '折扣码'
   override readonly setsPrices = true
   override readonly prints = true
+  override readonly leavesToHeader = true
   override readonly searchForm = {}
   private lastHours = { start: '00:00', end: '00:00' }
 
@@ -139,11 +140,10 @@ export default class GoodsCode extends DocumentEditMixin {
 
   override bar(): BarButton[] {
     const [, ...others] = super.bar()
-    const toHeader = { text: '返回', run: () => this.goBack() }
     // what somebody has approved already can't be saved any more
-    if (this.state !== '3') return [toHeader, ...(this.form.state === 'NOAUDIT' ? others : others.slice(0, -1))]
+    if (this.state !== '3') return [this.leaveButton, ...(this.form.state === 'NOAUDIT' ? others : others.slice(0, -1))]
     const print = { text: '打印', main: others.length === 0, run: () => this.toPrint() }
-    return this.form.no ? [toHeader, print, ...others] : [toHeader, ...others]
+    return [this.leaveButton, ...(this.form.no ? [print] : []), ...others]
   }
 
   /** The codes come with the whole document only. */

@@ -150,11 +150,11 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
   // ---- saving ----
 
-  protected saveButton(text: string): BarButton {
+  protected saveButton(text = this.buttons[0]): BarButton {
     return { text, main: true, off: this.state === '2', run: () => this.saveOrder('NOAUDIT') }
   }
   override bar(): BarButton[] {
-    return this.state === '3' ? [] : [{ text: '返回', run: () => this.toList() }, this.saveButton('保存单据')]
+    return this.state === '3' ? [] : [this.leaveButton, this.saveButton()]
   }
 
   protected override post(_action: Action, { voucher, details }: VoucherSaveBody): Promise<SaveReply> {

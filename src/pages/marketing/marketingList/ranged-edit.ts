@@ -1,4 +1,4 @@
-import { $http, contentOf, isDone, reading } from '@/common/http'
+import { read, reading } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { ask, open } from '@/platform/dialogs'
@@ -80,9 +80,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   private async mayTake({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`
-    const reply = await reading('加载中', () => $http.get<{ repeat?: boolean }>(path, query))
-    const found = contentOf(reply)
-    if (reply && !found) toastFailure((!isDone(reply) && reply.message) || '查询失败')
+    const found = await reading('加载中', () => read<{ repeat?: boolean }>(path, query))
     return found !== undefined && (!found.repeat || ask('所选商品存在其他活动，是否继续添加?'))
   }
 

@@ -62,7 +62,7 @@ export class WriteOff extends Behaviour {
   }
 
   async scan(): Promise<void> {
-    const code = await scanCode().catch(() => toastFailure('扫描失败'))
+    const code = await scanCode()
     if (code) await this.lookUp(code)
   }
 

@@ -56,7 +56,7 @@ export default class TabEntry extends TagDocument {
   }
 
   override bar(): BarButton[] {
-    return [this.toHeader, { text: '打印', run: () => this.toPrint() }, ...super.bar().slice(1)]
+    return [this.leaveButton, { text: '打印', run: () => this.toPrint() }, ...super.bar().slice(1)]
   }
 
   /** Lets the user choose how the labels look, and prints one for each line. */

@@ -1,10 +1,11 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
+import { read } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import { type Enumerated, type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, handler, remark, shownOnly } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
-import { read, sourceOf, sources } from '@/documents/editor/source-documents'
+import { sourceOf, sources } from '@/documents/editor/source-documents'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
@@ -110,7 +111,7 @@ export default class PickUp extends DocumentEditMixin {
   }
 
   private async scanTakeCode(): Promise<void> {
-    const code = await scanCode().catch(() => toastFailure('扫描失败'))
+    const code = await scanCode()
     if (code) await this.find(code)
   }
 

@@ -1,6 +1,7 @@
+import { read } from '@/common/http'
 import { type DocumentRow, type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
 import { linesMoved, takeWarehouse } from '@/documents/editor/place-rows'
-import { placeSearch, read, sourceOf, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { placeSearch, sourceOf, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { flattenEnums } from '@/forms/reply-fields'
 import { field, madeBy } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'

@@ -103,12 +103,7 @@ export default class TransferDelivery extends TransferEdit {
 
   // ---- goods ----
 
-  override get hidesScanner() {
-    return true
-  }
-  override mayDelete() {
-    return false
-  }
+  override readonly hasGivenLines = true
 
   /** The goods leave the sending store. */
   override placeOf(): GoodsPlace {
@@ -163,6 +158,7 @@ class DeliveredLine extends TransferLine<TransferDelivery> {
 class DeliveryReview extends TransferDelivery {
   override readonly keptAt = this.addressWith('confirm')
   override readonly approves = 'check'
+  override readonly leavesToHeader = true
   override readonly buttons = ['保存', '复审'] as const
   override readonly searches = false
   override get mark() {
@@ -176,10 +172,6 @@ class DeliveryReview extends TransferDelivery {
   }
   protected override get approvable() {
     return true
-  }
-  override bar() {
-    const [leave, ...steps] = super.bar()
-    return leave ? [{ ...leave, run: () => this.goBack() }, ...steps] : []
   }
 
   protected override refuseSave({ name, confirmCount, ratio, outStockCount }: GoodsLine) {

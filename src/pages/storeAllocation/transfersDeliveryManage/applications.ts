@@ -1,9 +1,8 @@
 import { amountFormat, priceFormat } from '@/common/number-format'
-import type { GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Change } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
-import { read, type SourceRef, sourceOf, sources } from '@/documents/editor/source-documents'
-import { flattenEnums } from '@/forms/reply-fields'
+import { readSource, type SourceRef, sourceOf, sources } from '@/documents/editor/source-documents'
 import { field, madeBy } from '@/lists/card-rows'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
@@ -19,12 +18,8 @@ interface Application extends SourceRef {
 
 /** An application as it stands now; nothing once the user has been told why. */
 export async function readApplication({ id, no }: SourceRef): Promise<Application | undefined> {
-  const content = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { id, voucherType, hasNew: true })
-  if (content?.voucher && content.details) {
-    return { id, no, header: flattenEnums(content.voucher), lines: content.details }
-  }
-  if (content) toastFailure('查询失败')
-  return undefined
+  const found = await readSource(id, { id, voucherType, hasNew: true })
+  return found && { id, no, ...found }
 }
 
 /** Says which delivery there is for it already, if any, besides the user's own. */

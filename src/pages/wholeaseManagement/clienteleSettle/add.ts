@@ -217,12 +217,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   // ---- lines ----
 
-  override get hidesScanner() {
-    return true
-  }
-  override mayDelete() {
-    return false
-  }
+  override readonly hasGivenLines = true
   control(operation: LineOperation) {
     return new SettleLine(this, operation)
   }

@@ -1,5 +1,7 @@
+import { read } from '@/common/http'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
-import { read, readWarehouse, type SourceRef, sources } from '@/documents/editor/source-documents'
+import { readWarehouse } from '@/documents/editor/place-rows'
+import { type SourceRef, sources } from '@/documents/editor/source-documents'
 import type { WarehouseRow } from '@/select-model'
 import { pickDocuments } from '../sources'
 import { salesmanOf, WholesaleEdit } from '../wholesale-edit'

@@ -1,7 +1,5 @@
-import type { VoucherLoadReply } from '@/common/voucher'
-import { askAnew, read, readWarehouse, sourceOf, sources } from '@/documents/editor/source-documents'
-import { flattenEnums } from '@/forms/reply-fields'
-import { toastFailure } from '@/platform/overlay'
+import { readWarehouse } from '@/documents/editor/place-rows'
+import { askAnew, readSource, sourceOf, sources } from '@/documents/editor/source-documents'
 import { pickDocuments } from '../sources'
 
 const SALE = 'SL_WHOLESALE_SALE'
@@ -14,15 +12,9 @@ export const sale = sources({
   enabled: ({ form }) => !form.id || Boolean(form.saleVoucherId),
   choose: ({ form }) => pickDocuments(form, SALE, { atOnce: true }),
   async take([{ id }], page) {
-    const reply = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { voucherType: SALE })
-    if (!reply) return undefined
-    const { voucher, details } = reply
-    if (!voucher || !details) {
-      toastFailure('查询失败')
-      return undefined
-    }
-    const sold = flattenEnums(voucher)
-    const place = await readWarehouse(sold)
+    const found = await readSource(id, { voucherType: SALE })
+    const sold = found?.header
+    const place = sold && (await readWarehouse(sold))
     if (!place) return undefined
     const { merchantId, merchantName, customerId, customerName, customerNo, warehouseNo } = sold
     const { planId, planName, salesmanId, salesmanName } = sold
@@ -46,7 +38,7 @@ export const sale = sources({
         salesmanId,
         salesmanName,
       },
-      lines: details.map(line => ({ ...line, saleCount: line.count })),
+      lines: found.lines.map(line => ({ ...line, saleCount: line.count })),
     }
   },
 })

@@ -1,7 +1,6 @@
 import { HIDDEN, toNumber, whole } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
-import type { BarButton } from '@/documents/editor/document-edit'
 import type { Note } from '@/documents/goods/goods-entry'
 import type { LineField, PopupChoice, PopupField } from '@/documents/goods/line-popup'
 import { percent, rate, TermsPopup } from '../discount-popup'
@@ -52,6 +51,8 @@ class SpecialPricePopup extends TermsPopup<SpecialPrices> {
 /** Single goods at special prices. */
 export default class SpecialPrices extends PromotionEditMixin {
   override readonly type = 'PZJTJ'
+  override readonly buttons = ['保存', ''] as const
+  override readonly leavesToHeader = true
   protected override readonly newRules = usualLimit
   protected override ruleRows() {
     return [limitRow(this)]
@@ -85,9 +86,5 @@ export default class SpecialPrices extends PromotionEditMixin {
   }
   override get rowHeight() {
     return 186
-  }
-
-  override bar(): BarButton[] {
-    return this.state === '3' ? [] : [{ text: '返回', run: () => this.goBack() }, this.saveButton('保存')]
   }
 }

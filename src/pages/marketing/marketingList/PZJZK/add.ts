@@ -52,7 +52,6 @@ export default class DirectDiscount extends DiscountLines {
   /** One for the whole store has no lines to go on to. */
   override headerBar(): BarButton[] {
     if (this.needsLines) return super.headerBar()
-    const leave = { text: '返回', run: () => this.goBack() }
-    return this.state === '3' ? [leave] : [leave, this.saveButton('保存')]
+    return [this.leaveButton, ...(this.state === '3' ? [] : [this.saveButton('保存')])]
   }
 }

@@ -67,7 +67,7 @@ test('an order without a customer leads no further; what was ordered stays as it
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择大客户'])
   const [line] = page.tableData
   await page.operateGoods({ item: line!, type: 'edit', index: 0 })
-  expect([page.mayDelete(), page.tableData[0]]).toEqual([false, line])
+  expect([page.mayDelete({}), page.tableData[0]]).toEqual([false, line])
 })
 
 test('a line of the mall is worked out to two decimals', async () => {

@@ -132,12 +132,7 @@ export default class MallSale extends WholesaleEdit {
   protected override zeroLines() {
     return []
   }
-  override get hidesScanner() {
-    return true
-  }
-  override mayDelete() {
-    return false
-  }
+  override readonly hasGivenLines = true
   /** From where the goods are taken is said in the sale itself. */
   override locationSides() {
     return []
