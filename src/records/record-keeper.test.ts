@@ -128,6 +128,8 @@ test('a first save without an answer is remembered: over a refusal, and when the
 
   const again = await resume()
   await vi.waitFor(() => expect(again.form.name).toBe('苏打饼'))
+  // what a new record begins with was still to be seen, what was kept isn't
+  expect([page.given.size > 0, again.given.size]).toEqual([true, 0])
   await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 5000, message: '编号已存在' } })
   for (const answers of [true, false]) {
     const asked = say(answers)

@@ -52,7 +52,9 @@ describe('the figures of a returned line', () => {
   ])('a new line starts from %s, never from a promotion', async (supPriceSetting, price) => {
     const page = await filled([], { supPriceSetting, priceSetting: '' })
     const goods = { ...biscuit, activityPrice: 1, newPurchasePrice: 4.2, cost: 0, purchasePrice: 5, price: 7 }
-    expect(openLine(page, goods).goodMsg).toMatchObject({ price, oldprice: price })
+    const { goodMsg } = openLine(page, goods)
+    expect(goodMsg).toMatchObject({ price, oldprice: price })
+    expect(goodMsg).not.toHaveProperty('goodsType')
   })
 })
 
