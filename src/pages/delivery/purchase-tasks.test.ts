@@ -225,6 +225,7 @@ test('a task that a colleague has finished can be taken up again with what was t
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
   await save(page)
   expect([page.handling.label, page.unsaved, page.bar()]).toEqual(['采购完成', true, []])
+  expect([overlay.toast, (await saves()).length]).toEqual(['单据采购完成，保存失败', 0])
 
   await desk.order('on', { path: 'startHandle', reply: { status: 5000, success: false, message: '任务已入库' } })
   const again = async () => {
@@ -236,6 +237,25 @@ test('a task that a colleague has finished can be taken up again with what was t
   expect([await again(), page.tableData[0]!.unitCount, page.unsaved]).toEqual([true, '2', true])
   await save(page)
   expect(page.unsaved).toBe(false)
+})
+
+test('what was saved from another phone meanwhile is written over only once the user agrees', async () => {
+  const page = await begun()
+  const other = await openTask(page.selectId)
+  await enterLine(other, other.tableData[0]!, { unitCount: '3' })
+  await save(other)
+  await enterLine(page, page.tableData[1]!, { unitCount: '2' })
+  const again = async (goesOn: boolean) => {
+    const saved = page.saveOrder('NOAUDIT')
+    await say(true)
+    expect(await say(goesOn)).toBe('单据已被他人修改，是否以未保存的内容继续?')
+    await saved
+    return [page.unsaved, (await saves()).length]
+  }
+  expect([await again(false), await again(true)]).toEqual([
+    [true, 1],
+    [false, 2],
+  ])
 })
 
 test('goods come by scanner or picker, each once; a line goes after a question and is missed by a save', async () => {

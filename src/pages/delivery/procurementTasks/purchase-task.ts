@@ -1,14 +1,16 @@
 import { $calculate } from '@/common/calculate'
-import { contentOf, settled } from '@/common/http'
+import { contentOf, isDone, sending } from '@/common/http'
 import { amountFormat, countFormat, priceFormat } from '@/common/number-format'
-import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader, type VoucherSaveBody } from '@/common/voucher'
+import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader, type VoucherLoadReply } from '@/common/voucher'
+import { fingerprint } from '@/documents/editor/fingerprint'
 import { goodsToBuy } from '@/documents/editor/purchase-edit'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
 import { Handling } from '@/documents/tasks/handling'
 import { type Card, containing, type Head, type Tool, tintOf } from '@/documents/tasks/task'
 import { flattenEnums } from '@/forms/reply-fields'
-import { toast } from '@/platform/overlay'
+import { ask } from '@/platform/dialogs'
+import { toast, toastFailure } from '@/platform/overlay'
 import { isNamed } from '@/rules/best-match'
 import { isWeighed } from '@/rules/weights'
 import { PurchaseTaskLine } from './controlGood'
@@ -52,19 +54,24 @@ export class PurchaseTask extends DocumentTask {
 
   override async init(happening?: Happening): Promise<boolean> {
     // lines that no save has taken stay, whatever has become of the task
-    if (this.unsaved) return this.lookAgain()
+    if (this.unsaved) return Boolean(await this.lookAgain())
     if (!(await super.init(happening))) return false
     void this.handling.begin()
     return true
   }
 
-  /** Learns how far the work has come: somebody else may have finished it. */
-  private async lookAgain(): Promise<boolean> {
-    const voucher = contentOf(await settled(this.fetchVoucher()))?.voucher
-    if (!voucher || this.left) return false
-    const { handleState, handleStateText } = flattenEnums(voucher)
+  /** Learns how the task lies on the server: somebody else may have finished it, or saved other lines. */
+  private async lookAgain(): Promise<VoucherLoadReply | undefined> {
+    const reply = await sending('加载中...', () => this.fetchVoucher())
+    const content = contentOf(reply)
+    if (this.left) return undefined
+    if (!content?.voucher) {
+      if (reply) toastFailure((!isDone(reply) && reply.message) || '加载失败')
+      return undefined
+    }
+    const { handleState, handleStateText } = flattenEnums(content.voucher)
     Object.assign(this.form, { handleState, handleStateText })
-    return true
+    return content
   }
 
   stepped(): void {
@@ -96,12 +103,18 @@ export class PurchaseTask extends DocumentTask {
     return { state: this.form.state }
   }
   protected override async confirmSave() {
-    return this.finishing || super.confirmSave()
+    return (this.finishing || (await super.confirmSave())) && this.mayReplace()
   }
-  protected override async sendForm(...sent: ['NOAUDIT' | 'AUDIT', VoucherSaveBody]) {
-    const saved = await super.sendForm(...sent)
-    if (!saved && this.unsaved) await this.lookAgain()
-    return saved
+  /** A save sends every line: what was saved from another phone meanwhile is not written over unasked. */
+  private async mayReplace(): Promise<boolean> {
+    const now = await this.lookAgain()
+    if (!now) return false
+    if (!this.handling.open) {
+      toastFailure(`单据${this.form.handleStateText}，保存失败`, 3000)
+      return false
+    }
+    const same = !this.base || this.base === fingerprint(now, this.setsPrices)
+    return same || ask('单据已被他人修改，是否以未保存的内容继续?')
   }
 
   override bar() {
@@ -222,8 +235,8 @@ export class PurchaseTask extends DocumentTask {
     return []
   }
   override editGood(index: number, line: GoodsLine) {
-    super.editGood(index, line)
     // a new line is there to be seen
     if (index < 0) this.search = ''
+    super.editGood(index, line)
   }
 }
