@@ -60,9 +60,9 @@ export const quantity = (label: string, key = 'count'): CardRow => ({
   strong: true,
 })
 
-export const countAndAmount = (label = '数量金额', count = countFormat, amount = 'amount'): CardRow => ({
+export const countAndAmount = (label = '数量金额', count = 'count', amount = 'amount'): CardRow => ({
   label,
-  text: (row, kind) => `${count(row.count)} / ${amountFormat(row[amount], kind)}`,
+  text: (row, kind) => `${countFormat(row[count])} / ${amountFormat(row[amount], kind)}`,
   strong: true,
 })
 

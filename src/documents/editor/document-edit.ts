@@ -51,9 +51,9 @@ export interface BarButton extends MenuEntry {
 
 const marks: Record<string, readonly [text: string, colour: string]> = {
   NOAUDIT: ['未审核', 'var(--text-soft)'],
-  AUDIT: ['已审核', '#3f7a00'],
+  AUDIT: ['已审核', 'var(--approved)'],
   ZUOFEI: ['已作废', 'var(--danger)'],
-  REVIEW: ['审核中', '#3a59c0'],
+  REVIEW: ['审核中', 'var(--busy)'],
 }
 
 /**

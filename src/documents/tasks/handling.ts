@@ -19,7 +19,7 @@ export interface Work {
 }
 
 /** The document that the work is about, as its screen holds it. */
-interface Task {
+interface Worked {
   readonly selectId: string
   /** Opened to view only. */
   readonly show: boolean
@@ -38,7 +38,7 @@ export class Handling implements StateButton {
   private moving = false
 
   constructor(
-    private readonly task: Task,
+    private readonly task: Worked,
     private readonly work: Work,
   ) {}
 

@@ -1,4 +1,6 @@
 import type { Numeric } from '@/common/number-format'
+import type { VoucherHeader } from '@/common/voucher'
+import type { Fact } from '@/documents/tasks/task'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -25,3 +27,9 @@ declare module '@/common/voucher' {
     totalTareWeight?: Numeric
   }
 }
+
+/** When a task was approved, and by whom. */
+export const approved = ({ state, checkTime, checkName }: VoucherHeader): Fact[] =>
+  state === 'AUDIT'
+    ? [{ label: '审核日期', text: [checkTime, checkName && `(${checkName})`].filter(Boolean).join(' \u00a0') }]
+    : []

@@ -1,8 +1,10 @@
-import { $http } from '@/common/http'
+import { $http, isDone, isRefused, type ResponseEnvelope, sending } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import type { Head, StateButton } from '@/documents/tasks/task'
+import { ask } from '@/platform/dialogs'
+import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -40,15 +42,33 @@ interface MallOrder {
 
 export const fetchMallOrder = (orderId: string) => $http.get<MallOrder>('wxmall/wxOrders/fetchOrderInfo', { orderId })
 
-/** Says that all the goods of an order lie ready. */
-export const stockCompleted = (orderId: string, { merchantId: orgId }: VoucherHeader) =>
-  $http.post('wxmall/wxOrders/stockCompleted', { orderId, orgId })
-
 export const isCancelled = ({ orderState }: VoucherHeader) => orderState === 'CANCELLED'
 
-export const ASK_TO_COMPLETE = '是否确认订单全部备货成功?'
-export const NOT_COMPLETE = '请将订单商品全部备货'
+/** The screen of an order. */
+interface Page {
+  selectId: string
+  form: VoucherHeader
+  init(): Promise<unknown>
+}
+
+/** The customer may have cancelled the order, or an answer was lost: only the server knows how it stands. */
+export async function readAgain(page: Page, reply: ResponseEnvelope | undefined): Promise<void> {
+  if (isRefused(reply)) toastFailure(reply?.message || '操作失败', 3000)
+  await page.init()
+}
+
 export const COMPLETE = '备货完成'
+
+/** Says that all the goods of an order lie ready, once it is saved; true when the server has heard it. */
+export async function complete(page: Page, isReady: boolean, save = async () => true): Promise<boolean> {
+  if (!isReady) toast('请将订单商品全部备货')
+  if (!isReady || !(await ask('是否确认订单全部备货成功?')) || !(await save())) return false
+  const query = { orderId: page.selectId, orgId: page.form.merchantId }
+  const reply = await sending('加载中...', () => $http.post('wxmall/wxOrders/stockCompleted', query))
+  if (isDone(reply)) toastSuccess('订单全部备货完成')
+  else await readAgain(page, reply)
+  return isDone(reply)
+}
 
 /** The head of an order. Its button says how far the goods are, until they have gone on. */
 export function headOf(order: VoucherHeader, button: Pick<StateButton, 'label' | 'mayMove' | 'choose'>): Head {

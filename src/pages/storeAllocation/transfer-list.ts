@@ -1,5 +1,4 @@
-import { amountFormat, countFormat } from '@/common/number-format'
-import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
+import { type Enumerated, keyOf } from '@/common/voucher'
 import { audited, noAudit, voided } from '@/documents/list/list-kind'
 import { type CardRow, field, place, type Tone, within } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
@@ -77,9 +76,3 @@ export const handled = ifThere(
   { label: '处理', text: ({ confirmName, confirmTime }) => `${confirmName ?? ''}(${confirmTime})` },
   'confirmTime',
 )
-
-export const figures = (label: string, count: keyof DocumentRow, amount: keyof DocumentRow): CardRow => ({
-  label,
-  text: (row, kind) => `${countFormat(row[count])} / ${amountFormat(row[amount], kind)}`,
-  strong: true,
-})

@@ -13,6 +13,7 @@ import { ask } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { isNamed } from '@/rules/best-match'
 import { isWeighed } from '@/rules/weights'
+import { approved } from '../task-fields'
 import { PurchaseTaskLine } from './controlGood'
 
 declare module '@/common/voucher' {
@@ -124,15 +125,11 @@ export class PurchaseTask extends DocumentTask {
   // ---- on the screen ----
 
   get head(): Head {
-    const { no, purchaseName = '', warehouseName = '', state, checkTime, checkName } = this.form
-    const checked = [checkTime, checkName && `(${checkName})`].filter(Boolean).join(' \u00a0')
+    const { no, purchaseName = '', warehouseName = '' } = this.form
     return {
       over: no ?? '',
       name: purchaseName,
-      facts: [
-        { label: '采购仓库', text: warehouseName },
-        ...(state === 'AUDIT' ? [{ label: '审核日期', text: checked }] : []),
-      ],
+      facts: [{ label: '采购仓库', text: warehouseName }, ...approved(this.form)],
       handling: this.handling,
     }
   }

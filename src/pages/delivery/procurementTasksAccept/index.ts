@@ -1,5 +1,4 @@
 import { shallowReactive } from 'vue'
-import { amountFormat, countFormat } from '@/common/number-format'
 import { audited, inReview, type ListKind, noAudit } from '@/documents/list/list-kind'
 import { type CardRow, checkedBy, countAndAmount, madeBy, place } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
@@ -39,12 +38,7 @@ export default {
     task,
     place('采购门店'),
     countAndAmount('采购数量金额'),
-    {
-      label: '验收数量金额',
-      text: ({ confirmCount, confirmAmount }, kind) =>
-        `${countFormat(confirmCount)} / ${amountFormat(confirmAmount, kind)}`,
-      strong: true,
-    },
+    countAndAmount('验收数量金额', 'confirmCount', 'confirmAmount'),
     madeBy,
     { ...checkedBy, shown: ({ checkName }) => Boolean(checkName) },
   ],

@@ -14,6 +14,7 @@ import { isMissing } from '@/rules/amounts'
 import { batchList } from '@/rules/batches'
 import { isNamed } from '@/rules/best-match'
 import { SelectCustomer } from '@/select-model'
+import { approved } from '../task-fields'
 import { PickList } from './pick-list'
 import { type PickLine, type PickRow, receiverFields, receiverName, receiverNo, type SummaryMethod } from './pick-row'
 
@@ -157,12 +158,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     return [...this.choices, ...this.told.map(fact => ({ ...fact, folded: true }))]
   }
   protected get told(): Fact[] {
-    const { warehouseName = '', state, checkTime, checkName } = this.form
-    const checked = {
-      label: '审核日期',
-      text: [checkTime, checkName && `(${checkName})`].filter(Boolean).join(' \u00a0'),
-    }
-    return [{ label: '分拣仓库', text: warehouseName }, ...(state === 'AUDIT' ? [checked] : [])]
+    return [{ label: '分拣仓库', text: this.form.warehouseName ?? '' }, ...approved(this.form)]
   }
 
   private async chooseMethod(): Promise<void> {

@@ -22,7 +22,7 @@ import { headerOf } from './promotion-header'
 
 const marks: Record<string, readonly [text: string, colour: string]> = {
   NOAUDIT: ['未启动', 'var(--text-soft)'],
-  ENABLED: ['已启动', '#3f7a00'],
+  ENABLED: ['已启动', 'var(--approved)'],
   TERMINATED: ['已终止', 'var(--danger)'],
 }
 

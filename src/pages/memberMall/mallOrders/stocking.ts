@@ -1,23 +1,13 @@
 import { shallow } from '@/common/behaviour'
-import { $http, isDone, isRefused, type ResponseEnvelope, sending } from '@/common/http'
+import { $http, isDone, sending } from '@/common/http'
 import { money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Card, Head, Task } from '@/documents/tasks/task'
 import { Edit } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import { back } from '@/platform/navigation'
-import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import {
-  ASK_TO_COMPLETE,
-  COMPLETE,
-  fetchMallOrder,
-  headOf,
-  idsOf,
-  isCancelled,
-  NOT_COMPLETE,
-  ShortCodes,
-  stockCompleted,
-} from '../mall-order'
+import { toastSuccess } from '@/platform/overlay'
+import { COMPLETE, complete, fetchMallOrder, headOf, idsOf, isCancelled, readAgain, ShortCodes } from '../mall-order'
 
 /** A line that nobody has touched may say nothing of it. */
 const isReady = ({ hasStockUp }: GoodsLine) => Boolean(Number(hasStockUp))
@@ -118,7 +108,7 @@ export class Stocking extends Edit implements Task<GoodsLine> {
       const reply = await sending('加载中...', () =>
         $http.post('wxmall/wxOrders/stockUpDetail', { orderId: this.selectId, detailId: line.id, stockUp }),
       )
-      if (!isDone(reply)) return this.readAgain(reply)
+      if (!isDone(reply)) return readAgain(this, reply)
       this.lines = this.lines.map(other => (other.id === line.id ? { ...other, hasStockUp: stockUp } : other))
       this.changed = true
       toastSuccess(stockUp ? COMPLETE : '取消成功')
@@ -128,21 +118,11 @@ export class Stocking extends Edit implements Task<GoodsLine> {
   private complete(): Promise<void> {
     return this.submit(async () => {
       if (this.still) return
-      if (!this.lines.every(isReady)) return toast(NOT_COMPLETE)
-      if (!(await ask(ASK_TO_COMPLETE))) return
-      const reply = await sending('加载中...', () => stockCompleted(this.selectId, this.form))
-      if (!isDone(reply)) return this.readAgain(reply)
+      if (!(await complete(this, this.lines.every(isReady)))) return
       // what has been reported isn't taken apart again
       this.show = true
       this.form.orderTypeText = COMPLETE
-      toastSuccess('订单全部备货完成')
     })
-  }
-
-  /** The customer may have cancelled the order, or an answer was lost: only the server knows how it stands. */
-  private async readAgain(reply: ResponseEnvelope | undefined): Promise<void> {
-    if (isRefused(reply)) toastFailure(reply?.message || '操作失败', 3000)
-    await this.init()
   }
 
   goBack(): void {

@@ -18,7 +18,7 @@ export default {
     field('配送中心', 'centreName'),
     place('入库机构'),
     day('入库日期'),
-    countAndAmount('数量金额', undefined, 'deliveryAmount'),
+    countAndAmount('数量金额', 'count', 'deliveryAmount'),
     { label: '对账结算', words: row => [reconciled(row), paid(row)] },
   ],
   totals: [countTotal(), amountTotal(undefined, 'deliveryAmount')],

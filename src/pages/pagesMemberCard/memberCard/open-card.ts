@@ -4,25 +4,14 @@ import { $http, isDone, type Parameters, type ResponseEnvelope, reading, settled
 import { type Numeric, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import type { Enumerated } from '@/common/voucher'
-import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { masked, toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
+import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
-import {
-  CARD_DONE,
-  fetchCardTypes,
-  fetchPayTypes,
-  genderKey,
-  lookUp,
-  type MemberCard,
-  pickBirthday,
-  pickGender,
-  pickPayType,
-  pickStore,
-} from '../member-card'
+import { CARD_DONE, fetchCardTypes, genderKey, lookUp, type MemberCard } from '../member-card'
 import { isUnanswered, markUnanswered } from '../unanswered'
-import { boundNote, boundRefusal, type RechargeRule, validity } from './recharge-rule'
+import { openCardTabs } from './open-card-rows'
+import { boundRefusal, type RechargeRule, validity } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
 interface NewCard {
@@ -83,114 +72,22 @@ type Wait = <T>(request: () => Promise<T>) => Promise<T | undefined>
 const holding: Wait = request => reading('加载中', request)
 const beside: Wait = request => settled(request())
 
-type Row = FormRow<OpenCard>
-const told = (label: string, field: string, more: Partial<Row> = {}): Row => ({
-  label,
-  field,
-  type: 'ipt',
-  enabled: () => false,
-  ...more,
-})
-
 /** Gives a member a card, with its first recharge. */
 export class OpenCard extends RecordEdit<NewCard> {
   protected readonly path = 'member/member'
   protected override readonly doneStatus = CARD_DONE
   protected override readonly sendingText = '处理中,请稍候...'
-  private isFrontCreateCard = true
-  private memberGenNo: Numbering = 'MANUAL'
+  isFrontCreateCard = true
+  memberGenNo: Numbering = 'MANUAL'
   /** What the last phone has filled in, which the next one takes away. */
   private found: Partial<NewCard> = {}
   private rules = 0
   /** What follows on a field that has just been left: a save waits for it. */
   private following: Promise<unknown> = Promise.resolve()
 
-  get tabs(): readonly FormTab<OpenCard>[] {
-    const { sn, cardTypeName } = this.form
-    const member: Row[] = [
-      {
-        label: '开卡门店',
-        field: 'merchantName',
-        must: true,
-        hint: '请选择开卡门店',
-        async pick(page) {
-          const store = await pickStore()
-          if (!store) return
-          page.set(store)
-          await page.renewRule()
-        },
-      },
-      {
-        label: '手机号',
-        field: 'phone',
-        type: 'ipt',
-        must: true,
-        max: 20,
-        write: (page, phone) => page.setPhone(String(phone)),
-        left: page => page.afterwards(page.findMember()),
-      },
-      { label: '姓名', field: 'name', type: 'ipt', hint: '请输入会员姓名' },
-      { label: '性别', field: 'gender', hint: '请选择性别', pick: ({ form }) => pickGender(form.gender) },
-      { label: '生日', field: 'birthday', hint: '请选择生日', pick: ({ form }) => pickBirthday(form.birthday) },
-      told('证件号', 'idCard', { shown: ({ form }) => Boolean(form.idCard) }),
-      ...this.cardRows,
-    ]
-    const recharge: Row[] = [
-      {
-        label: '充值金额',
-        field: 'amount',
-        type: 'num',
-        decimals: 2,
-        left: page => page.afterwards(page.checkAmount()),
-        buttons: [{ label: '查询赠送', run: page => page.queryRule(false) }],
-      },
-      told('赠送金额', 'giftAmount', { hasNum: true }),
-      told('赠送积分', 'giftPoint', { hasNum: true, notes: ({ form }) => boundNote(form) }),
-      { label: '会员密码', field: 'password', type: 'secret', max: 20 },
-      { label: '密码确认', field: 'repass', type: 'secret', max: 20 },
-    ]
-    const summary: Row[] = [
-      told('付费金额', 'typeAmount', { hasNum: true }),
-      told('充值金额', 'amount', { hasNum: true }),
-      told('办卡押金', 'currentDeposit', { hasNum: true }),
-      told('卡有效期', 'endTime', { value: ({ form }) => form.endTime && `${form.startTime} - ${form.endTime}` }),
-      told('金额小计', 'total', { value: ({ total }) => total }),
-      {
-        label: '付款方式',
-        field: 'payName',
-        must: true,
-        hint: '请选择付款方式',
-        async pick({ form }) {
-          const types = await reading('加载中', fetchPayTypes)
-          return types && pickPayType(types, form.payName)
-        },
-      },
-    ]
-    const sections = [
-      { rows: member },
-      { title: '充值信息', rows: recharge },
-      { title: sn ? `${sn} (${cardTypeName})` : '---', rows: summary },
-    ]
-    return [{ text: '', sections }]
+  get tabs() {
+    return openCardTabs(this)
   }
-
-  private get cardRows(): readonly Row[] {
-    const number = { label: '卡号', field: 'sn', must: true }
-    if (!this.isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', pick: page => page.pickCard() }]
-    return [
-      { label: '卡类型', field: 'cardTypeName', must: true, hint: '请选择卡类型', pick: page => page.pickType() },
-      this.memberGenNo === 'MANUAL'
-        ? {
-            ...number,
-            type: 'ipt',
-            isCode: true,
-            hint: '输入会员卡号',
-            left: page => page.afterwards(page.checkTyped()),
-          }
-        : { ...number, hint: '点击生成卡号', pick: page => page.makeNumber() },
-    ]
-  }
-
   override get own(): Record<string, unknown> {
     return { found: this.found }
   }

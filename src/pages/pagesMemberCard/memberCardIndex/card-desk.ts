@@ -34,6 +34,7 @@ export class CardDesk extends Behaviour {
     if (this.cardId) void this.getData()
   }
 
+  /** The rights over cards are told with the user himself. */
   hasPermission(code: string): boolean {
     return code === '' || userInfo().permissions?.includes(CARD_PERMISSIONS + code) === true
   }

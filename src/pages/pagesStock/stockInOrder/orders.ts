@@ -1,8 +1,7 @@
-import { money } from '@/common/number-format'
+import { amountFormat, money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import { pickSources, type SourceRef, sourceOf, sources, sourcesIn } from '@/documents/editor/source-documents'
 import { fromOrders } from '@/documents/editor/supplier-sources'
-import { countAndAmount } from '@/lists/card-rows'
 
 /** The purchase orders that a receipt was made from. */
 export function ordersOf({ orderInfos, orderId, orderNo }: VoucherHeader): SourceRef[] {
@@ -23,7 +22,13 @@ export const orders = sources({
       priceKind: 'PURCHASE_PRICE',
       word: '订货',
       organisation: 'merchant',
-      rows: [countAndAmount('数量金额', money)],
+      rows: [
+        {
+          label: '数量金额',
+          text: ({ count, amount }, kind) => `${money(count)} / ${amountFormat(amount, kind)}`,
+          strong: true,
+        },
+      ],
       values: { supplierId, supplierName },
       many: true,
       chosen: ordersOf(form).map(order => ({ ...common, ...order })),

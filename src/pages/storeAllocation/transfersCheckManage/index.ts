@@ -1,7 +1,8 @@
 import { countFormat } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { deleteButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { byReceiver, figures, followers, handled, into, outOf, states } from '../transfer-list'
+import { countAndAmount } from '@/lists/card-rows'
+import { byReceiver, followers, handled, into, outOf, states } from '../transfer-list'
 
 export default {
   title: '调拨验收单',
@@ -15,8 +16,8 @@ export default {
     ...followers,
     into,
     outOf,
-    figures('数量金额', 'count', 'amount'),
-    figures('验收数量金额', 'confirmCount', 'confirmAmount'),
+    countAndAmount(),
+    countAndAmount('验收数量金额', 'confirmCount', 'confirmAmount'),
     handled,
   ],
   totals: [{ label: '数量合计', key: 'confirmCount', show: countFormat }],

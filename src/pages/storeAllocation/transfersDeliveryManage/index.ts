@@ -1,7 +1,8 @@
 import { keyOf } from '@/common/voucher'
 import { countTotal, deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
+import { countAndAmount } from '@/lists/card-rows'
 import { push } from '@/platform/navigation'
-import { bySender, figures, followers, handled, into, outOf, progress, states } from '../transfer-list'
+import { bySender, followers, handled, into, outOf, progress, states } from '../transfer-list'
 
 export default {
   title: '调拨配送单',
@@ -15,8 +16,8 @@ export default {
     into,
     outOf,
     progress('confirmState'),
-    figures('申请数量金额', 'applyCount', 'applyAmount'),
-    figures('配送数量金额', 'count', 'amount'),
+    countAndAmount('申请数量金额', 'applyCount', 'applyAmount'),
+    countAndAmount('配送数量金额'),
     handled,
   ],
   totals: [countTotal()],

@@ -3,13 +3,13 @@ import { untilNumbered } from '@/documents/editor/header-rows'
 import { organisation } from '@/documents/editor/place-rows'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import TransferRequest, { requestRows, schemeFields, warehouseFields } from '../transfersApplyManage/add'
+import { inWarehouseFields, requestRows, schemeFields, TransferRequest } from '../transfer-request'
 
 /** The store that is asked reads the application, and may put its quantities right. */
 export default class TransferHandling extends TransferRequest {
   override readonly headerRows = requestRows(
     untilNumbered([
-      organisation('调入机构', { clears: [...warehouseFields, ...schemeFields], always: warehouseFields }),
+      organisation('调入机构', { clears: [...inWarehouseFields, ...schemeFields], always: inWarehouseFields }),
     ])[0]!,
   )
 

@@ -68,10 +68,8 @@ const period = (label: string, unit: string, dated: boolean): Row => ({
   enabled: page => !isPrepaid(page) && !((page.form.balanceMode ?? '') in fixedPeriods),
 })
 
-const payTypes: Option[] = [
-  { key: 'STORE', text: '储值付款' },
-  { key: 'MIX', text: '混合付款' },
-]
+const payTypes = { STORE: '储值付款', MIX: '混合付款' }
+const payOptions = Object.entries(payTypes).map(([key, text]) => ({ key, text }))
 
 const customerNo = ({ autoNo }: CustomerEdit): Row =>
   autoNo
@@ -173,7 +171,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
             mark: () => '%',
             enabled: page => !isPrepaid(page),
           },
-          keyed('付款方式', 'payType', { STORE: '储值付款', MIX: '混合付款' }, () => payTypes),
+          keyed('付款方式', 'payType', payTypes, () => payOptions),
         ],
       },
       { title: '地址信息', rows: [text('详细地址', 'address', 100)] },

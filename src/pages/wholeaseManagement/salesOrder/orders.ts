@@ -2,7 +2,7 @@ import { read } from '@/common/http'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { readWarehouse } from '@/documents/editor/place-rows'
 import { type SourceRef, sources } from '@/documents/editor/source-documents'
-import type { WarehouseRow } from '@/select-model'
+import type { NamedRow } from '@/select-model'
 import { pickDocuments } from '../sources'
 import { salesmanOf, WholesaleEdit } from '../wholesale-edit'
 
@@ -17,19 +17,15 @@ declare module '@/common/voucher' {
   }
 }
 
-interface Party {
-  id: string
-  no?: string
-  name: string
-}
+type Named = NamedRow & { no?: string }
 
 /** What the server makes of several order forms of one customer. */
 interface Merged {
   content?: GoodsLine[]
-  customer?: Party
-  merchant?: Party
-  warehouse?: Party & Partial<WarehouseRow>
-  plan?: Party
+  customer?: Named
+  merchant?: Named
+  warehouse?: Named
+  plan?: Named
 }
 
 const chosen = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHeader): SourceRef[] =>

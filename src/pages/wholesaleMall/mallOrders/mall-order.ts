@@ -1,4 +1,4 @@
-import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, sending } from '@/common/http'
+import { $http, isDone, type Parameters, type ResponseEnvelope, sending } from '@/common/http'
 import { money } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
@@ -7,19 +7,18 @@ import { DocumentTask } from '@/documents/tasks/document-task'
 import type { Card, Head } from '@/documents/tasks/task'
 import AskReason from '@/forms/AskReason.vue'
 import {
-  ASK_TO_COMPLETE,
   COMPLETE,
+  complete,
   fetchMallOrder,
   headOf,
   idsOf,
   isCancelled,
-  NOT_COMPLETE,
+  readAgain,
   ShortCodes,
-  stockCompleted,
 } from '@/pages/memberMall/mall-order'
-import { ask, open } from '@/platform/dialogs'
+import { open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
-import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { toast, toastSuccess } from '@/platform/overlay'
 import { MallOrderLine } from './controlGood'
 
 const FOLDER = '/pages/wholesaleMall/mallOrders'
@@ -77,12 +76,6 @@ export class MallOrder extends DocumentTask {
     return $http.postJSON(`wsmall/wxOrders/${encodeURIComponent(this.selectId)}/update`, { order: this.form, details })
   }
 
-  /** The customer may have cancelled the order, or an answer was lost: only the server knows how it stands. */
-  private async readAgain(reply: ResponseEnvelope | undefined): Promise<void> {
-    if (isRefused(reply)) toastFailure(reply?.message || '操作失败', 3000)
-    await this.init()
-  }
-
   // ---- ready, and back ----
 
   private get mayComplete(): boolean {
@@ -97,13 +90,8 @@ export class MallOrder extends DocumentTask {
   private complete(): Promise<void> {
     return this.submit(async () => {
       if (!this.mayComplete) return
-      if (this.tableData.some(isOpen)) return toast(NOT_COMPLETE)
-      if (!(await ask(ASK_TO_COMPLETE))) return
-      if (this.unsaved && !(await this.save(this.compose()))) return
-      const reply = await sending('加载中...', () => stockCompleted(this.selectId, this.form))
-      if (!isDone(reply)) return this.readAgain(reply)
-      this.form.orderStateText = COMPLETE
-      toastSuccess('订单全部备货完成')
+      const save = async () => !this.unsaved || this.save(this.compose())
+      if (await complete(this, !this.tableData.some(isOpen), save)) this.form.orderStateText = COMPLETE
     })
   }
 
@@ -121,7 +109,7 @@ export class MallOrder extends DocumentTask {
     if (isDone(reply)) {
       this.form.refundState = 'ALL'
       toastSuccess('退货成功！')
-    } else await this.readAgain(reply)
+    } else await readAgain(this, reply)
     return this.isReturned || this.loading !== 'done' || this.isClosed(this.form)
   }
 

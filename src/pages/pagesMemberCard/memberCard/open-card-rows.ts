@@ -1,0 +1,102 @@
+import { reading } from '@/common/http'
+import type { FormRow } from '@/forms/form-row'
+import type { FormTab } from '@/records/record-edit'
+import { fetchPayTypes, pickBirthday, pickGender, pickPayType, pickStore } from '../member-card'
+import type { OpenCard } from './open-card'
+import { boundNote } from './recharge-rule'
+
+type Row = FormRow<OpenCard>
+const told = (label: string, field: string, more: Partial<Row> = {}): Row => ({
+  label,
+  field,
+  type: 'ipt',
+  enabled: () => false,
+  ...more,
+})
+
+function cardRows({ isFrontCreateCard, memberGenNo }: OpenCard): readonly Row[] {
+  const number = { label: '卡号', field: 'sn', must: true }
+  if (!isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', pick: page => page.pickCard() }]
+  return [
+    { label: '卡类型', field: 'cardTypeName', must: true, hint: '请选择卡类型', pick: page => page.pickType() },
+    memberGenNo === 'MANUAL'
+      ? {
+          ...number,
+          type: 'ipt',
+          isCode: true,
+          hint: '输入会员卡号',
+          left: page => page.afterwards(page.checkTyped()),
+        }
+      : { ...number, hint: '点击生成卡号', pick: page => page.makeNumber() },
+  ]
+}
+
+/** Whose card it is, what is paid in first, and what that comes to. */
+export function openCardTabs(card: OpenCard): readonly FormTab<OpenCard>[] {
+  const { sn, cardTypeName } = card.form
+  const member: Row[] = [
+    {
+      label: '开卡门店',
+      field: 'merchantName',
+      must: true,
+      hint: '请选择开卡门店',
+      async pick(page) {
+        const store = await pickStore()
+        if (!store) return
+        page.set(store)
+        await page.renewRule()
+      },
+    },
+    {
+      label: '手机号',
+      field: 'phone',
+      type: 'ipt',
+      must: true,
+      max: 20,
+      write: (page, phone) => page.setPhone(String(phone)),
+      left: page => page.afterwards(page.findMember()),
+    },
+    { label: '姓名', field: 'name', type: 'ipt', hint: '请输入会员姓名' },
+    { label: '性别', field: 'gender', hint: '请选择性别', pick: ({ form }) => pickGender(form.gender) },
+    { label: '生日', field: 'birthday', hint: '请选择生日', pick: ({ form }) => pickBirthday(form.birthday) },
+    told('证件号', 'idCard', { shown: ({ form }) => Boolean(form.idCard) }),
+    ...cardRows(card),
+  ]
+  const recharge: Row[] = [
+    {
+      label: '充值金额',
+      field: 'amount',
+      type: 'num',
+      decimals: 2,
+      left: page => page.afterwards(page.checkAmount()),
+      buttons: [{ label: '查询赠送', run: page => page.queryRule(false) }],
+    },
+    told('赠送金额', 'giftAmount', { hasNum: true }),
+    told('赠送积分', 'giftPoint', { hasNum: true, notes: ({ form }) => boundNote(form) }),
+    { label: '会员密码', field: 'password', type: 'secret', max: 20 },
+    { label: '密码确认', field: 'repass', type: 'secret', max: 20 },
+  ]
+  const summary: Row[] = [
+    told('付费金额', 'typeAmount', { hasNum: true }),
+    told('充值金额', 'amount', { hasNum: true }),
+    told('办卡押金', 'currentDeposit', { hasNum: true }),
+    told('卡有效期', 'endTime', { value: ({ form }) => form.endTime && `${form.startTime} - ${form.endTime}` }),
+    told('金额小计', 'total', { value: ({ total }) => total }),
+    {
+      label: '付款方式',
+      field: 'payName',
+      must: true,
+      hint: '请选择付款方式',
+      async pick({ form }) {
+        const types = await reading('加载中', fetchPayTypes)
+        return types && pickPayType(types, form.payName)
+      },
+    },
+  ]
+  const sections = [
+    { rows: member },
+    { title: '充值信息', rows: recharge },
+    { title: sn ? `${sn} (${cardTypeName})` : '---', rows: summary },
+  ]
+  return [{ text: '', sections }]
+}

@@ -1,0 +1,109 @@
+import { read, reading } from '@/common/http'
+import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
+import { attachments, type HeaderRow, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
+import { organisation, type Party, warehouse } from '@/documents/editor/place-rows'
+import { open } from '@/platform/dialogs'
+import { orderedTone } from '@/rules/amounts'
+import { withoutPlace } from '@/rules/locations'
+import { SelectCustomer } from '@/select-model'
+import { TransferEdit, TransferLine } from './transfer-edit'
+
+type Fields = readonly (keyof VoucherHeader)[]
+
+export const inWarehouseFields: Fields = ['warehouseId', 'warehouseName', 'locationManage']
+const outWarehouseFields: Fields = [
+  'outWarehouseId',
+  'outWarehouseName',
+  'outLocationManage',
+  'outHasBatch',
+  'outWarehouseBatchOutWay',
+]
+export const schemeFields: Fields = ['schemeId', 'schemeName']
+const senderFields: Fields = ['outMerchantId', 'outMerchantName', ...outWarehouseFields]
+
+const sender: Party = {
+  id: 'outMerchantId',
+  name: 'outMerchantName',
+  offered: ({ merchantId }) => ({ superiorOrg: 2, searchable: { orgId: merchantId, hasTransfer: true } }),
+}
+
+interface TransferScheme {
+  id: string
+  name: string
+}
+
+/** The schemes on which the two stores have agreed, as they are when the user chooses. */
+const scheme: HeaderRow = {
+  label: '调拨分组',
+  field: 'schemeName',
+  must: true,
+  enabled: ({ form }) => Boolean(form.merchantId),
+  async pick({ form: { merchantId: inOrgId, outMerchantId: outOrgId, schemeName: chosen } }) {
+    const path = 'delivery/deliveryTransferSchemes/getMerchantSchemes'
+    const request = () => read<TransferScheme[]>(path, { inOrgId, outOrgId })
+    const schemes = inOrgId && outOrgId ? await reading('加载中', request) : []
+    const valueList = schemes?.map(({ id, name }) => ({ value: id, text: name }))
+    const option = valueList && (await open(SelectCustomer, { title: '调拨分组', valueList, chosen }))
+    return option && { header: { schemeId: option.value, schemeName: option.text } }
+  },
+}
+
+/** The header of an application: the store that asks, whose row is given, and the one that it asks. */
+export const requestRows = (receiver: HeaderRow): readonly HeaderRow[] => [
+  receiver,
+  warehouse('调入仓库', { fields: inWarehouseFields, clearsLines: 'never', marked: false }),
+  organisation('调出机构', {
+    party: sender,
+    clears: [...outWarehouseFields, ...schemeFields],
+    always: outWarehouseFields,
+  }),
+  warehouse('调出仓库', {
+    owner: 'outMerchantId',
+    fields: outWarehouseFields,
+    clearsLines: 'never',
+    marked: false,
+  }),
+  scheme,
+  handler(),
+  shownOnly('处理人', 'confirmName', { shown: ({ form }) => Boolean(form.confirmName) }),
+  shownOnly('处理日期', 'confirmTime', { shown: ({ form }) => Boolean(form.confirmTime) }),
+  text('联系信息', 'linker'),
+  remark,
+  attachments,
+]
+
+/** A store asks another one for goods. */
+export class TransferRequest extends TransferEdit {
+  override readonly zeroTitle: string = '申请'
+  readonly headerRows = requestRows(
+    organisation('调入机构', {
+      clears: [...inWarehouseFields, ...schemeFields, ...senderFields],
+      always: inWarehouseFields,
+    }),
+  )
+
+  override get pickerType() {
+    return 'BRANCH_TRANSFER'
+  }
+
+  /** What is only asked for lies nowhere yet: its sender says where he takes it from, and the store where it puts it. */
+  override locationSides() {
+    return []
+  }
+  protected override controlGoodBefore({ item }: LineOperation) {
+    return withoutPlace(withoutPlace(item), 'out')
+  }
+
+  override lineTone(line: GoodsLine) {
+    return this.form.orderId ? orderedTone(line) : ''
+  }
+
+  control(operation: LineOperation) {
+    return new RequestedLine(this, operation)
+  }
+}
+
+class RequestedLine extends TransferLine {
+  readonly word = '申请'
+  protected readonly typesAmount = false
+}
