@@ -82,7 +82,8 @@ test('a special price, and what spending earns: each saved, and opened again as 
   await begin('直接特价', '一元威化')
   await button(/下一步/).click()
   await document.scan('100013')
-  await sheet('设定价格').getByText('活动特价').click()
+  // the price in the store has the keypad, not the one before it
+  await expect(sheet('设定价格').getByRole('button', { name: /^活动特价/ })).toBeVisible()
   await document.type('0.99')
   await document.enter()
   await expect(text('0.99')).toBeVisible()

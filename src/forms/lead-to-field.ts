@@ -1,10 +1,14 @@
 import { nextTick, watch } from 'vue'
 import { moved } from '@/platform/overlay'
 
-/**
- * Leads to the field that a page has `pointed` out, once its view is drawn: its row comes into sight, takes the focus where
- * it is typed, and is marked for a moment.
- */
+/** A row that something is missing in comes into sight, takes the focus where it is typed, and is marked for a moment. */
+export function pointOut(row: HTMLElement | null | undefined): void {
+  row?.scrollIntoView({ block: 'center' })
+  row?.querySelector<HTMLElement>('input, textarea')?.focus({ preventScroll: true })
+  row?.animate?.([{ background: 'var(--danger-soft)' }, { background: 'var(--danger-soft)', offset: 0.6 }, {}], 2500)
+}
+
+/** Leads to the field that a page has `pointed` out, once its view is drawn. */
 export function leadToField(page: { pointed: string }, box: () => HTMLElement | null): void {
   watch(
     () => page.pointed,
@@ -13,15 +17,8 @@ export function leadToField(page: { pointed: string }, box: () => HTMLElement | 
       page.pointed = ''
       moved()
       await nextTick()
-      const row = [...(box()?.querySelectorAll<HTMLElement>('[data-field]') ?? [])].find(
-        ({ dataset, offsetParent }) => dataset.field === field && offsetParent,
-      )
-      row?.scrollIntoView({ block: 'center' })
-      row?.querySelector<HTMLElement>('input, textarea')?.focus({ preventScroll: true })
-      row?.animate?.(
-        [{ background: 'var(--danger-soft)' }, { background: 'var(--danger-soft)', offset: 0.6 }, {}],
-        2500,
-      )
+      const rows = [...(box()?.querySelectorAll<HTMLElement>('[data-field]') ?? [])]
+      pointOut(rows.find(({ dataset, offsetParent }) => dataset.field === field && offsetParent))
     },
   )
 }

@@ -94,6 +94,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   protected abstract fields(): PopupField[]
   /** Whether a quantity that was emptied and left counts as none; otherwise the old one comes back. */
   readonly emptyIsNone: boolean = true
+  /** The figure that the user comes for, where that isn't the first one. */
+  protected readonly leading: LineField | undefined = undefined
   /** Whether goods with a shelf life get their production date here. */
   readonly needsDate: boolean = false
   /** Whether that date is the chosen batch's, and not the user's to change. */
@@ -157,9 +159,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     this.replaces = true
   }
 
-  /** The quantity takes the keypad at once. */
+  /** The quantity, or what leads in its place, takes the keypad at once. */
   focusFirst(): void {
-    const first = this.figures.find(field => field.typed)
+    const typed = this.figures.filter(field => field.typed)
+    const first = typed.find(({ key }) => key === this.leading) ?? typed[0]
     if (first) this.bindFocus(first)
   }
 

@@ -17,6 +17,7 @@ const bought = (value: unknown) => (hidesPrice('PURCHASE_PRICE') ? HIDDEN : whol
 class SpecialPricePopup extends TermsPopup<SpecialPrices> {
   override readonly title = '设定价格'
   protected override readonly rates = ['specialPointVal'] as const
+  protected override readonly leading = 'price'
 
   protected override begin({ purchasePrice, directPrice, pointVal, directPoint }: GoodsLine) {
     return {
