@@ -171,11 +171,14 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   override bar() {
     const { title, form, tableData } = this
     const bar: BarButton[] = [this.leaveButton]
+    const others = super.bar().slice(1)
     const receipt = this.receipt()
     if (form.no && receipt) {
-      bar.push({ text: '打印', run: () => printReceipt({ title, ...receipt }, form, tableData) })
+      // once the document is approved, its receipt is what comes next
+      const main = others.length === 0
+      bar.push({ text: '打印', main, run: () => printReceipt({ title, ...receipt }, form, tableData) })
     }
-    return [...bar, ...super.bar().slice(1)]
+    return [...bar, ...others]
   }
 }
 

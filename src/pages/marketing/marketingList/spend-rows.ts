@@ -96,8 +96,11 @@ export function spendRows(page: RangedPromotion, { label, mark }: Reward): Heade
       hint: '点击添加',
       shown: () => !hasIncrement && !page.readonly,
       async pick() {
-        if (tiers.length < MOST_TIERS) return change([...tiers, newTier()])
-        toast(`最多只能添加${MOST_TIERS}个优惠方式`)
+        if (tiers.length >= MOST_TIERS) toast(`最多只能添加${MOST_TIERS}个优惠方式`)
+        else {
+          await page.apply(change([...tiers, newTier()]))
+          page.pointed = fieldOf(tiers.length, 'fullValue')
+        }
         return undefined
       },
     },
