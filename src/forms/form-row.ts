@@ -52,6 +52,14 @@ export interface FormRow<Page, Chosen = unknown> {
   pick?: (page: Page) => Promise<Chosen | undefined>
 }
 
+/** A row into which a text is typed. */
+export const textRow = <Page>(label: string, field: string, more?: Partial<FormRow<Page>>): FormRow<Page> => ({
+  label,
+  field,
+  type: 'ipt',
+  ...more,
+})
+
 /** What of a form may lie on the device. */
 export const withoutSecrets = <Fields extends object>(
   fields: Fields,

@@ -1,5 +1,5 @@
 import type { Numeric } from '@/common/number-format'
-import { type FormRow, type RowOption, yesOrNo } from '@/forms/form-row'
+import { type FormRow, type RowOption, textRow, yesOrNo } from '@/forms/form-row'
 import type { FormSection, FormTab } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
 import { barcode, moreCodes } from './barcode-edit'
@@ -13,7 +13,6 @@ const offOrOn: RowOption[] = [
   { text: '启用', value: true },
 ]
 
-const text = (label: string, field: string, more: Partial<Row> = {}): Row => ({ label, field, type: 'ipt', ...more })
 const flag = (label: string, field: string, options: readonly RowOption[], enabled?: Row['enabled']): Row => ({
   label,
   field,
@@ -80,9 +79,9 @@ function number({ numbering: { shown, typed, tested, most } }: GoodsEdit): Row[]
 }
 
 const names: readonly Row[] = [
-  text('名称', 'name', { must: true, max: 32, hint: '请输入商品名称', left: page => page.changePy() }),
+  textRow('名称', 'name', { must: true, max: 32, hint: '请输入商品名称', left: page => page.changePy() }),
   { label: '类别', field: 'categoryName', must: true, hint: '请选择类别', pick: page => page.pickCategory() },
-  text('单位', 'unit', { must: true }),
+  textRow('单位', 'unit', { must: true }),
   {
     label: '品牌',
     field: 'brandName',
@@ -99,7 +98,7 @@ const names: readonly Row[] = [
     enabled: page => !page.keepsType,
     pick: page => page.pickType(),
   },
-  text('规格', 'goodsSpec', { max: 15 }),
+  textRow('规格', 'goodsSpec', { max: 15 }),
   flag('生鲜商品', 'hasFresh', yesOrNo, page => !page.staysDry.includes(page.form.goodsType ?? '')),
 ]
 
@@ -229,12 +228,12 @@ const days = (label: string, field: string, hint: string, more: Partial<Row>): R
 const makers: FormSection<GoodsEdit> = {
   title: '厂商信息',
   rows: [
-    text('厂商名称', 'manufacturerName'),
-    text('厂商地址', 'manufacturerAddress'),
-    text('商品产地', 'placeOrigin', { hint: '请输入产地', enabled: notCombined }),
-    text('商品等级', 'level', { enabled: notCombined }),
-    text('生产许可', 'productionLicense'),
-    text('服务电话', 'servicePhone'),
+    textRow('厂商名称', 'manufacturerName'),
+    textRow('厂商地址', 'manufacturerAddress'),
+    textRow('商品产地', 'placeOrigin', { hint: '请输入产地', enabled: notCombined }),
+    textRow('商品等级', 'level', { enabled: notCombined }),
+    textRow('生产许可', 'productionLicense'),
+    textRow('服务电话', 'servicePhone'),
     days('保质期', 'qualityPeriod', '请输入有效期', { enabled: notCombined, left: page => page.changeQualityPeriod() }),
     days('提醒天数', 'expireDay', '提醒天数必须小于有效期', {
       enabled: page => notCombined(page) && Number(page.form.qualityPeriod) > 0,
@@ -247,21 +246,21 @@ const taxes: FormSection<GoodsEdit> = {
   rows: [
     figure('进项税率', 'inputTax', '%', { enabled: notCombined }),
     figure('销项税率', 'outputTax', '%', { enabled: notCombined }),
-    text('税编编号', 'taxCode', { max: 50 }),
-    text('税编名称', 'taxName', { max: 100 }),
+    textRow('税编编号', 'taxCode', { max: 50 }),
+    textRow('税编名称', 'taxName', { max: 100 }),
     figure('税编税率', 'taxRate', '%', { hint: '请输入销项税率' }),
   ],
 }
 
 const descriptions: readonly Row[] = [
-  text('货号', 'itemNo', { max: 22, hint: '请输入商品货号' }),
+  textRow('货号', 'itemNo', { max: 22, hint: '请输入商品货号' }),
   { label: '排序编号', field: 'weight', type: 'num', decimals: 0 },
-  text('快捷码', 'spell', { must: true }),
-  text('箱装规格', 'boxedNum'),
-  text('商品属性', 'attribute'),
+  textRow('快捷码', 'spell', { must: true }),
+  textRow('箱装规格', 'boxedNum'),
+  textRow('商品属性', 'attribute'),
 ]
 const remark = (key: string): Row =>
-  text(key, `attachRemark.${key}`, {
+  textRow(key, `attachRemark.${key}`, {
     hint: `请输入附加${key}`,
     value: ({ form }) => form.attachRemark?.find(one => one.key === key)?.remark,
     write: (page, value) => page.setRemark(key, String(value)),
@@ -294,7 +293,7 @@ export function goodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] {
         taxes,
         {
           title: '其他信息',
-          rows: [...descriptions, ...remarks, weight, text('备注', 'spare4', { max: 100, hint: '请输入商品备注' })],
+          rows: [...descriptions, ...remarks, weight, textRow('备注', 'spare4', { max: 100, hint: '请输入商品备注' })],
         },
       ],
     },

@@ -1,12 +1,11 @@
 import { toNumber } from '@/common/number-format'
-import type { FormRow } from '@/forms/form-row'
+import { type FormRow, textRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import type { ApplicationEdit } from './application-edit'
 import { sharesSales } from './suppliers'
 
 type Row = FormRow<ApplicationEdit>
 
-const text = (label: string, field: string, more: Partial<Row> = {}): Row => ({ label, field, type: 'ipt', ...more })
 const number = (label: string, field: string, more: Partial<Row> = {}): Row => ({
   label,
   field,
@@ -19,17 +18,17 @@ const asksForNew = ({ form }: ApplicationEdit) => toNumber(form.addSupplierType)
 const known = (page: ApplicationEdit) => !asksForNew(page)
 
 const goods: readonly Row[] = [
-  text('条码', 'code', {
+  textRow('条码', 'code', {
     isCode: true,
     must: true,
     max: 15,
     buttons: [{ icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods() }],
   }),
-  text('名称', 'name', { must: true }),
+  textRow('名称', 'name', { must: true }),
   { label: '商品类型', field: 'goodTypeName', pick: page => page.pickType() },
   { label: '类别', field: 'categoryName', hint: '请选择类别', pick: page => page.pickCategory() },
-  text('规格', 'goodsSpec', { must: true }),
-  text('单位', 'unit', { must: true }),
+  textRow('规格', 'goodsSpec', { must: true }),
+  textRow('单位', 'unit', { must: true }),
   number('保质期', 'qualityPeriod', { decimals: 0, hint: '请输入有效期', mark: () => '天' }),
   number('进货价', 'purchasePrice', { kind: 'PURCHASE_PRICE' }),
   number('零售价', 'price'),
@@ -54,7 +53,7 @@ const supplier: readonly Row[] = [
     value: ({ form }) => form.supplierId && form.supplierName,
     pick: page => page.pickSupplier(),
   },
-  text('供应商名称', 'supplierName', {
+  textRow('供应商名称', 'supplierName', {
     shown: asksForNew,
     write: (page, name) => page.set({ supplierName: String(name), supplierId: '' }),
   }),
@@ -64,9 +63,9 @@ const supplier: readonly Row[] = [
     mark: () => '%',
     shown: ({ form }) => sharesSales(String(form.supplierType)),
   }),
-  text('联系人', 'supplierLinker'),
-  text('联系电话', 'supplierPhone'),
-  text('联系地址', 'supplierAddress'),
+  textRow('联系人', 'supplierLinker'),
+  textRow('联系电话', 'supplierPhone'),
+  textRow('联系地址', 'supplierAddress'),
 ]
 
 export const applicationTabs: readonly FormTab<ApplicationEdit>[] = [

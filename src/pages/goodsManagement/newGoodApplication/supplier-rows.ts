@@ -1,4 +1,4 @@
-import type { FormRow } from '@/forms/form-row'
+import { type FormRow, textRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import type { FormSection, FormTab } from '@/records/record-edit'
 import { type Option, SelectCustomer } from '@/select-model'
@@ -8,13 +8,6 @@ import { type Area, priceBases, type SupplierForm, sharesSales } from './supplie
 
 type Row = FormRow<SupplierEdit>
 
-const text = (label: string, field: string, max?: number, more: Partial<Row> = {}): Row => ({
-  label,
-  field,
-  type: 'ipt',
-  max,
-  ...more,
-})
 const number = (label: string, field: string, unit: string, more: Partial<Row> = {}): Row => ({
   label,
   field,
@@ -78,7 +71,7 @@ const period = (label: string, hint: string, unit: string, dated: boolean): Row 
 const supplierNo = ({ options }: SupplierEdit): Row =>
   options.autoSupplierNo
     ? { label: '编号', field: 'no', hint: '自动生成编号', enabled: () => false }
-    : text('编号', 'no', 8)
+    : textRow('编号', 'no', { max: 8 })
 
 export const supplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>[] => [
   {
@@ -88,9 +81,9 @@ export const supplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>
         title: '基础信息',
         rows: [
           supplierNo(page),
-          text('名称', 'name', undefined, { must: true, hint: '请输入供应商名称' }),
-          text('快捷码', 'spell', 100),
-          text('简称', 'fullName', 50),
+          textRow('名称', 'name', { must: true, hint: '请输入供应商名称' }),
+          textRow('快捷码', 'spell', { max: 100 }),
+          textRow('简称', 'fullName', { max: 50 }),
           {
             ...choice(
               '类型',
@@ -133,19 +126,19 @@ export const supplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>
               return area && { areaId: area.id, areaName: area.name }
             },
           },
-          text('开户行', 'bankName', 50),
-          text('银行账号', 'bankNo', 30),
-          text('信用代码', 'creditNo', 30),
-          text('联系人', 'linker', 30),
-          text('联系电话', 'phone', 36),
+          textRow('开户行', 'bankName', { max: 50 }),
+          textRow('银行账号', 'bankNo', { max: 30 }),
+          textRow('信用代码', 'creditNo', { max: 30 }),
+          textRow('联系人', 'linker', { max: 30 }),
+          textRow('联系电话', 'phone', { max: 36 }),
           choice(
             '状态',
             'stateText',
             page => page.options.states,
             (_, { key, text }) => ({ state: key, stateText: text }),
           ),
-          text('联系地址', 'address', 100),
-          text('备注', 'remark', 500),
+          textRow('联系地址', 'address', { max: 100 }),
+          textRow('备注', 'remark', { max: 500 }),
         ],
       },
       ...(sharesSales(page.form.type) || page.form.type === 'LEASE' ? [] : [prices]),

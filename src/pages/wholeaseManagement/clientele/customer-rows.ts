@@ -1,18 +1,10 @@
-import type { FormRow } from '@/forms/form-row'
+import { type FormRow, textRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import type { FormTab } from '@/records/record-edit'
 import { type Option, SelectCustomer, SelectSalesmans } from '@/select-model'
 import type { CustomerEdit, CustomerForm, CustomerOptions } from './customer-edit'
 
-type Row = FormRow<CustomerEdit, Partial<CustomerForm> | Record<string, unknown>>
-
-const text = (label: string, field: string, max?: number, more: Partial<Row> = {}): Row => ({
-  label,
-  field,
-  type: 'ipt',
-  max,
-  ...more,
-})
+type Row = FormRow<CustomerEdit>
 
 /** A row of the lists that came with the record, known by its id and shown by its name. */
 const named = (label: string, name: string, list: keyof CustomerOptions, hint = `请选择${label}`): Row => ({
@@ -74,7 +66,7 @@ const payOptions = Object.entries(payTypes).map(([key, text]) => ({ key, text })
 const customerNo = ({ autoNo }: CustomerEdit): Row =>
   autoNo
     ? { label: '客户编号', field: 'no', must: true, hint: '自动生成编号', enabled: () => false }
-    : text('客户编号', 'no', 10, { must: true, hint: '请输入编号' })
+    : textRow('客户编号', 'no', { max: 10, must: true, hint: '请输入编号' })
 
 export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>[] => [
   {
@@ -84,7 +76,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
         title: '基本信息',
         rows: [
           customerNo(page),
-          text('客户名称', 'name', 20, { must: true }),
+          textRow('客户名称', 'name', { max: 20, must: true }),
           named('客户类别', 'type', 'typeList'),
           named('客户区域', 'area', 'areaList'),
           {
@@ -96,8 +88,8 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
               return row && { employeeId: row.id, employeeName: row.name }
             },
           },
-          text('联系人', 'linker', 10),
-          text('联系电话', 'phone', 12),
+          textRow('联系人', 'linker', { max: 10 }),
+          textRow('联系电话', 'phone', { max: 12 }),
           {
             label: '定位锁定',
             field: 'locationLock',
@@ -114,7 +106,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
             page => page.options.state,
             { must: true },
           ),
-          text('备注信息', 'positionName', 200, { hint: '请输入备注' }),
+          textRow('备注信息', 'positionName', { max: 200, hint: '请输入备注' }),
         ],
       },
       {
@@ -146,7 +138,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
       {
         title: '账号相关',
         rows: [
-          text('账号', 'account', 20, { enabled: page => !page.hasAccount }),
+          textRow('账号', 'account', { max: 20, enabled: page => !page.hasAccount }),
           { label: '密码', field: 'password', type: 'secret', max: 30 },
         ],
       },
@@ -174,15 +166,15 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
           keyed('付款方式', 'payType', payTypes, () => payOptions),
         ],
       },
-      { title: '地址信息', rows: [text('详细地址', 'address', 100)] },
+      { title: '地址信息', rows: [textRow('详细地址', 'address', { max: 100 })] },
       {
         title: '公司信息',
         rows: [
-          text('公司名称', 'companyName', 30),
-          text('信用代码', 'creditCode', 30),
-          text('开户银行', 'bankName', 30),
-          text('银行账号', 'bankNo', 30),
-          text('座机电话', 'telPhone', undefined, { type: 'tel' }),
+          textRow('公司名称', 'companyName', { max: 30 }),
+          textRow('信用代码', 'creditCode', { max: 30 }),
+          textRow('开户银行', 'bankName', { max: 30 }),
+          textRow('银行账号', 'bankNo', { max: 30 }),
+          textRow('座机电话', 'telPhone', { type: 'tel' }),
         ],
       },
     ],

@@ -1,4 +1,4 @@
-import type { FormRow } from '@/forms/form-row'
+import { type FormRow, textRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
 import { barcode, moreCodes } from '../barcode-edit'
@@ -7,9 +7,8 @@ import type { LevelEdit, PackageEdit, PackEdit } from './pack-edit'
 
 type Row<Page = PackEdit> = FormRow<Page>
 
-const text = (label: string, field: string): Row => ({ label, field, type: 'ipt' })
 const number = ({ numbering: { typed, most } }: PackEdit): Row => {
-  const row = { ...text('编号', 'no'), must: true }
+  const row = { ...textRow('编号', 'no'), must: true }
   return typed ? { ...row, max: most } : { ...row, type: undefined, hint: '自动生成编号', enabled: () => false }
 }
 /** A price; one above the retail price is warned of. */
@@ -41,12 +40,12 @@ const mallPrice = price('商城价', 'wxPrice', '商城零售价')
 
 const packageRows: readonly Row<PackageEdit>[] = [
   {
-    ...text('名称', 'name'),
+    ...textRow('名称', 'name'),
     must: true,
     hint: '请输入商品名称',
     buttons: [{ label: '绑定商品', run: page => page.bindGoods() }],
   },
-  { ...text('单位', 'unit'), must: true, left: page => page.changeUnit() },
+  { ...textRow('单位', 'unit'), must: true, left: page => page.changeUnit() },
   {
     label: '包含数量',
     field: 'ratio',
@@ -55,7 +54,7 @@ const packageRows: readonly Row<PackageEdit>[] = [
     write: (page, ratio) => page.changeNum(String(ratio)),
     buttons: [{ icon: 'iconshuaxin', label: '重算价格', run: page => page.initBigPice() }],
   },
-  { ...text('商品规格', 'goodsSpec'), must: true, max: 20 },
+  { ...textRow('商品规格', 'goodsSpec'), must: true, max: 20 },
   {
     ...price('进货价', 'purchasePrice'),
     must: true,
@@ -65,7 +64,7 @@ const packageRows: readonly Row<PackageEdit>[] = [
   },
   { ...delivery('配送价', 'deliveryPrice1'), must: true, left: undefined },
   ...firstPrices,
-  text('货号', 'itemNo'),
+  textRow('货号', 'itemNo'),
 ]
 
 export function packageTabs(page: PackageEdit): readonly FormTab<PackageEdit>[] {
@@ -82,9 +81,9 @@ export function packageTabs(page: PackageEdit): readonly FormTab<PackageEdit>[] 
 }
 
 const levelRows: readonly Row<LevelEdit>[] = [
-  { ...text('分级名称', 'name'), must: true },
+  { ...textRow('分级名称', 'name'), must: true },
   { label: '比例', field: 'ratio', type: 'num', decimals: 2 },
-  text('单位', 'unit'),
+  textRow('单位', 'unit'),
   {
     label: '商品类型',
     field: 'goodsType',
