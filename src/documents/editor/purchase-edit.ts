@@ -59,10 +59,7 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return { stockValue: 'stockCount', hiddenSupplier: this.locked }
   }
 
-  /** A line's amount is the one that was entered. */
-  protected override worth(line: GoodsLine): unknown {
-    return line.amount
-  }
+  override readonly hasAmounts = true
 
   priced(goods: GoodsLine): Partial<GoodsLine> {
     const price = priceByBasis(goods, priceBasis(this.settingForm))

@@ -48,9 +48,11 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const { side = '', warehouseId, locationManage } = this.placeOf(line)
     return [{ label: '', title: side, warehouseId, locationManage }]
   }
+  /** Whether lines say where their goods lie: what is only ordered or asked for lies nowhere yet. */
+  readonly hasLocations: boolean = true
   /** Those in which the line must name its location. */
   locationSides(line?: GoodsLine): LocationSide[] {
-    return this.sides(line).filter(side => hasMovingLocations(side.locationManage))
+    return this.hasLocations ? this.sides(line).filter(side => hasMovingLocations(side.locationManage)) : []
   }
 
   // ---- goods ----
@@ -270,14 +272,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
   get rowHeight(): number {
     return 160 + 38 * this.noteLines
   }
-  /** What a line's card says that it costs. */
-  protected worth(line: GoodsLine): unknown {
-    return lineAmount(line)
-  }
+  /** Whether a line costs the amount that it holds, and not its quantity at its price. */
+  readonly hasAmounts: boolean = false
   /** A line's three figures, under the heads. */
   lineFigures(line: GoodsLine): readonly [string, string, string] {
     const kind = this.priceKind(line)
-    return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.worth(line), kind)]
+    const worth = this.hasAmounts ? line.amount : lineAmount(line)
+    return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(worth, kind)]
   }
   /** What stands small beside the first figure. */
   lineUnit({ unit = '', ratio }: GoodsLine): string {

@@ -136,9 +136,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
     return `请检查商品${line.name},${word}数量不能大于${giver}库存数量`
   }
 
-  protected override worth(line: GoodsLine) {
-    return line.amount
-  }
+  override readonly hasAmounts = true
   override get totalAmount() {
     return sum(this.tableData, line => toNumber(line.amount))
   }

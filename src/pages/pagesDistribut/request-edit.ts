@@ -35,10 +35,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   override pickerOptions() {
     return { goodsType: 'distribut' }
   }
-  /** What is only asked for lies nowhere yet. */
-  override locationSides() {
-    return []
-  }
+  override readonly hasLocations = false
 
   // ---- the centre's delivery scheme ----
 

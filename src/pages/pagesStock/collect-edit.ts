@@ -36,17 +36,13 @@ export abstract class CollectEdit extends DocumentEditMixin {
   }
 
   /** Collecting moves no goods: a line has no place in the warehouse. */
-  override locationSides() {
-    return []
-  }
+  override readonly hasLocations = false
 
   override get noteLines() {
     return 1
   }
 
-  protected override worth(line: GoodsLine) {
-    return line.amount
-  }
+  override readonly hasAmounts = true
 
   /** A centre delivers at prices of its own. */
   override priceKind(line?: GoodsLine) {

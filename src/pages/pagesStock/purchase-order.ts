@@ -29,10 +29,7 @@ export abstract class PurchaseOrder extends PurchaseEdit {
     super.happened(happening === 'auditFailed' ? 'flawed' : happening)
   }
 
-  /** Ordered goods lie nowhere yet. */
-  override locationSides() {
-    return []
-  }
+  override readonly hasLocations = false
 
   /** Lines of one goods that show the same price go out as one, where the settings want it. */
   protected override sentLines(): readonly GoodsLine[] {

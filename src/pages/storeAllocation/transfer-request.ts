@@ -87,9 +87,7 @@ export class TransferRequest extends TransferEdit {
   }
 
   /** What is only asked for lies nowhere yet: its sender says where he takes it from, and the store where it puts it. */
-  override locationSides() {
-    return []
-  }
+  override readonly hasLocations = false
   protected override controlGoodBefore({ item }: LineOperation) {
     return withoutPlace(withoutPlace(item), 'out')
   }

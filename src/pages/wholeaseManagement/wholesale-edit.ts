@@ -147,9 +147,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   protected override isZero({ count, giftCount }: GoodsLine) {
     return toNumber(count) <= 0 && toNumber(giftCount) <= 0
   }
-  protected override worth({ amount }: GoodsLine) {
-    return amount
-  }
+  override readonly hasAmounts = true
   override lineUnit(line: GoodsLine) {
     const unit = super.lineUnit(line)
     return toNumber(line.giftCount) ? `${unit}[${countFormat(line.giftCount)}]` : unit

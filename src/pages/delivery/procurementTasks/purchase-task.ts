@@ -228,9 +228,7 @@ export class PurchaseTask extends DocumentTask {
     return new PurchaseTaskLine(this, operation)
   }
   /** What has been bought lies in no warehouse yet. */
-  override locationSides() {
-    return []
-  }
+  override readonly hasLocations = false
   override editGood(index: number, line: GoodsLine) {
     // a new line is there to be seen
     if (index < 0) this.search = ''

@@ -124,13 +124,8 @@ export default class SupplierOrder extends SupplierDocumentEdit {
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }
 
-  /** Ordered goods lie nowhere yet. */
-  override locationSides() {
-    return []
-  }
-  protected override worth(line: GoodsLine) {
-    return line.amount
-  }
+  override readonly hasLocations = false
+  override readonly hasAmounts = true
   override get totals() {
     return super.totals.map(total => ({ ...total, label: `${total.label}合计` }))
   }

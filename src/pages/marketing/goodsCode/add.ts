@@ -113,9 +113,7 @@ export default class GoodsCode extends DocumentEditMixin {
     return { supplierType: buyFrom.types, errorSupplier: buyFrom.errorState }
   }
   /** A discount holds wherever the goods lie. */
-  override locationSides() {
-    return []
-  }
+  override readonly hasLocations = false
   control(operation: LineOperation) {
     return new DiscountLine(this, operation)
   }

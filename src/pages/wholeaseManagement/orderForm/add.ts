@@ -52,9 +52,7 @@ export default class WholesaleOrder extends WholesaleEdit {
   protected override sentLines() {
     return this.tableData.map(line => ({ ...line, goodsName: line.name }))
   }
-  protected override sides() {
-    return []
-  }
+  override readonly hasLocations = false
 
   override planOf(reply: PlanReply) {
     return forOrders(super.planOf(reply))

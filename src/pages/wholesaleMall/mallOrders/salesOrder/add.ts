@@ -134,9 +134,7 @@ export default class MallSale extends WholesaleEdit {
   }
   override readonly hasGivenLines = true
   /** From where the goods are taken is said in the sale itself. */
-  override locationSides() {
-    return []
-  }
+  override readonly hasLocations = false
   /** The sale is made of what was ordered. */
   override async operateGoods(_line: LineOperation) {}
   override control(operation: LineOperation) {
