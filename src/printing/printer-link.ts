@@ -12,8 +12,8 @@ export interface BlueDevice {
   notifyCharacteristicId?: string
 }
 
-/** The link to the printer: "1" is up. The same is stored under "blueState". */
-export const printerLink = shallowReactive({ blueState: '0' })
+/** The link to the printer: "1" is up. The same is stored under "blueState". `missed` counts the prints that found none. */
+export const printerLink = shallowReactive({ blueState: '0', missed: 0 })
 
 export const blueDevice = (): BlueDevice | undefined => storage.getJson<BlueDevice>('blueDevice')
 
@@ -46,13 +46,18 @@ export async function linkPrinter(deviceId: string): Promise<void> {
   await new Promise(resolve => setTimeout(resolve, SETTLES))
 }
 
+function tellMissing(): void {
+  printerLink.missed++
+  toast('请连接蓝牙打印机后打印')
+}
+
 /** The printer, linked again where its link has ended; says so where there is none. */
 export async function requirePrinter(): Promise<BlueDevice | undefined> {
   await checkPrinterLink()
   const linked = blueDevice()
   const last = storage.getJson<BlueDevice>('lastPrinter')
   if (linked || !last?.characteristicId) {
-    if (!linked) toast('请连接蓝牙打印机后打印')
+    if (!linked) tellMissing()
     return linked
   }
   try {
@@ -60,7 +65,7 @@ export async function requirePrinter(): Promise<BlueDevice | undefined> {
     setPrinter(last)
     return last
   } catch {
-    toast('请连接蓝牙打印机后打印')
+    tellMissing()
     return undefined
   }
 }
