@@ -279,6 +279,8 @@ test('the sender reviews what was accepted otherwise, corrects it, and finishes 
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   expect([page.state, page.mark[0], page.keptAt?.split('?')[1]]).toEqual(['1', '待复审', 'confirm=true'])
   expect(openLine(page, page.tableData[0]!).figures[2]).toMatchObject({ label: '验收数量', typed: false })
+  const [sent] = page.tableData
+  expect([page.lineTone(sent!), page.lineIds(sent!)[0]]).toEqual(['differs', '验收2.000'])
 
   page.editGood(0, { ...page.tableData[0], count: 2, ratio: 24, outStockCount: 47 })
   await page.saveOrder('AUDIT')

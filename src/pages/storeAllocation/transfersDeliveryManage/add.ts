@@ -1,5 +1,6 @@
 import { DateHelper } from '@/common/date-helper'
 import { reading } from '@/common/http'
+import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
 import { acceptanceMarks } from '@/documents/editor/acceptance-edit'
 import type { Check } from '@/documents/editor/document-edit'
@@ -132,9 +133,13 @@ export default class TransferDelivery extends TransferEdit {
   override lineTone({ count, ratio, outStockCount }: GoodsLine) {
     return this.form.state !== 'AUDIT' && exceedsStock(count, ratio, outStockCount) ? 'differs' : ''
   }
+  /** What a marked line is marked for. */
+  protected told(line: GoodsLine): string {
+    return `库存${inStock(line)}`
+  }
   override lineIds(line: GoodsLine) {
     const ids = super.lineIds(line)
-    return this.lineTone(line) ? [`库存${inStock(line)}`, ...ids] : ids
+    return this.lineTone(line) ? [this.told(line), ...ids] : ids
   }
 
   control(operation: LineOperation): TransferLine {
@@ -172,6 +177,14 @@ class DeliveryReview extends TransferDelivery {
   }
   protected override get approvable() {
     return true
+  }
+
+  /** The lines of which something else has come than was sent are what the sender looks for. */
+  override lineTone({ count, confirmCount }: GoodsLine) {
+    return !this.readonly && toNumber(count) !== toNumber(confirmCount) ? 'differs' : ''
+  }
+  protected override told({ confirmCount }: GoodsLine) {
+    return `验收${countFormat(confirmCount)}`
   }
 
   protected override refuseSave({ name, confirmCount, ratio, outStockCount }: GoodsLine) {
