@@ -101,7 +101,13 @@ const recharge: Operation = {
     const gifts = increaseOrReduceFlag
       ? [gift('赠送金额', 'giftAmount', { buttons: startZero }), gift('赠送积分', 'giftPoint')]
       : [figure('冲减赠送', 'giftAmount')]
-    return [direction, store(`${deed}门店`, '请选择充值门店'), figure(`${deed}金额`, 'amount'), ...gifts, payType]
+    return [
+      direction,
+      store(`${deed}门店`, '请选择充值门店'),
+      figure(`${deed}金额`, 'amount', { must: true }),
+      ...gifts,
+      { ...payType, must: true },
+    ]
   },
   check({ amount, payNo }) {
     if (toNumber(amount) <= 0) return ['请输入充值金额,金额必须大于0', 'amount']
@@ -152,6 +158,7 @@ const transfer: Operation = {
     secret('会员卡密码'),
     {
       ...text('转入卡号', 'inSn'),
+      must: true,
       // another number is another member's
       write: (page, value) => page.set({ inSn: String(value), inCard: undefined }),
       entered: searchCard,
@@ -201,7 +208,7 @@ const pay: Operation = {
       enabled: () => false,
       value: ({ card }) => renewal(card),
     },
-    figure('续费周期', 'buyNum', { decimals: 0 }),
+    figure('续费周期', 'buyNum', { decimals: 0, must: true }),
     payType,
   ],
   check: ({ buyNum }) => (toNumber(buyNum) > 0 ? undefined : ['请输入续费周期,续费周期必须大于0', 'buyNum']),
@@ -232,6 +239,7 @@ const changePoint: Operation = {
       },
     },
     figure('充减积分', 'amount', {
+      must: true,
       notes: ({ form: { curPoint } }) =>
         increaseOrReduceFlag ? [] : [`此会员在此门店剩余积分为：${curPoint ?? '--'}`],
     }),
