@@ -11,7 +11,7 @@ export interface RememberedAccount {
   hasSkip?: boolean
 }
 
-export interface Account extends RememberedAccount {
+interface Account extends RememberedAccount {
   password: string
 }
 

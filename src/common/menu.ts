@@ -11,7 +11,7 @@ export interface MenuItem {
   hideMenu: boolean
 }
 
-export interface MenuGroup {
+interface MenuGroup {
   title: string
   disabled: boolean
   menuList: MenuItem[]
@@ -113,7 +113,7 @@ export const lsMenuList: readonly MenuGroup[] = [
 ]
 
 /** A frequent function: its place in the table, and the item as it was when the user chose it. */
-export interface FrequentMenuEntry {
+interface FrequentMenuEntry {
   parentId: number
   menuIndex: number
   item: MenuItem

@@ -10,7 +10,7 @@ export function toNumber(value: unknown): number {
 }
 
 /** The display rule of every amount, price and quantity: what is no number shows as zero, and zero never has a minus. */
-export function formatFixed(value: unknown, digits = 2): string {
+function formatFixed(value: unknown, digits = 2): string {
   const text = toNumber(value).toFixed(digits)
   return Number(text) === 0 ? (0).toFixed(digits) : text
 }
@@ -18,8 +18,8 @@ export function formatFixed(value: unknown, digits = 2): string {
 /** The decimals that a setting of the user asks for; none when it isn't set. */
 const accuracy = (setting: unknown): number => Math.min(Math.max(Math.trunc(toNumber(setting)), 0), 20)
 
-export const countAccuracy = (): number => accuracy(userInfo().settings?.ORDER_COUNT_ACCURACY)
-export const priceAccuracy = (): number => accuracy(userInfo().settings?.ORDER_PRICE_ACCURACY)
+const countAccuracy = (): number => accuracy(userInfo().settings?.ORDER_COUNT_ACCURACY)
+const priceAccuracy = (): number => accuracy(userInfo().settings?.ORDER_PRICE_ACCURACY)
 
 export const money = (value: unknown, digits?: number): string => formatFixed(value, digits || 2)
 export const countFormat = (value: unknown): string => formatFixed(value, countAccuracy())

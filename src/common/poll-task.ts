@@ -3,7 +3,7 @@ import { contentOf, isDone, isRefused, type ResponseEnvelope, settled } from './
 /** After so many answers in a row that know of no progress, a task counts as ended without an outcome. */
 const UNKNOWN = 10
 
-export interface Poll<T> {
+interface Poll<T> {
   /** Asks for the progress. */
   ask: () => Promise<ResponseEnvelope<T>>
   ended: (progress: T) => boolean

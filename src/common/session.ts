@@ -2,7 +2,7 @@ import { parseJson, storage } from '@/platform/storage'
 import { forgetCurrentAccount } from './accounts'
 
 /** The signed-in user as the server describes him. */
-export interface UserInfo {
+interface UserInfo {
   id?: string
   name?: string
   username?: string

@@ -16,7 +16,7 @@ export function keyOf(value: unknown): string {
  * "NOAUDIT" saved, "AUDIT" approved, "REVIEW" between two steps, "REJECT" can be recalled, "ZUOFEI" void. A wholesale
  * document is sent to be saved as "NORMAL".
  */
-export type VoucherState = 'NORMAL' | 'NOAUDIT' | 'AUDIT' | 'REVIEW' | 'REJECT' | 'ZUOFEI'
+type VoucherState = 'NORMAL' | 'NOAUDIT' | 'AUDIT' | 'REVIEW' | 'REJECT' | 'ZUOFEI'
 
 /** What the user does with a document; a save carries it as the header's state. */
 export type Action = 'NOAUDIT' | 'AUDIT'

@@ -6,7 +6,7 @@ export type PageReply<Row> =
   { rows: readonly Row[]; total?: number; last?: boolean; sums?: Record<string, unknown> } | { failure: string }
 
 /** "loadmore" when another page may be asked for, "nomore" after the last one, "failed" when a page can be tried again. */
-export type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
+type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
 
 type Page<Row> = Row[] | (PagedContent<Row> & { addition?: { sum?: Record<string, unknown> } | null })
 

@@ -5,7 +5,7 @@ export interface BluetoothDevice {
   name: string
 }
 
-export interface BluetoothService {
+interface BluetoothService {
   uuid: string
   characteristics: { uuid: string; write: boolean; notify: boolean }[]
 }

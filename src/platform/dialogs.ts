@@ -84,7 +84,7 @@ export function useDialog(): Dialog | undefined {
   return inject(dialogKey, undefined)
 }
 
-export interface Question {
+interface Question {
   title?: string
   confirmText?: string
   cancelText?: string

@@ -6,7 +6,7 @@ export interface Referrer {
   extraData: unknown
 }
 
-export interface AppLaunch {
+interface AppLaunch {
   appId: string
   path: string
   environment: string

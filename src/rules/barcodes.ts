@@ -13,7 +13,7 @@ export function checkDigit(code: string): number {
 export const checkEAN13 = (code: string): boolean => /^\d{13}$/.test(code) && checkDigit(code) === Number(code[12])
 
 /** The system's own check of codes with eight digits; it is not the one printed on goods. */
-export function checkEAN8(code: string): boolean {
+function checkEAN8(code: string): boolean {
   if (!/^\d{8}$/.test(code)) return false
   const sum = [...code].reduce((total, digit, at) => {
     const weighted = at % 2 ? Number(digit) : Number(digit) * 2

@@ -8,7 +8,7 @@ import PickerSheet from './PickerSheet.vue'
 export const LOADING = '加载数据中...'
 
 /** What a row of a plain picker says. */
-export interface PickerText {
+interface PickerText {
   head: string
   notes?: readonly string[]
   /** Marked with a green dot. */
@@ -16,7 +16,7 @@ export interface PickerText {
 }
 
 /** What makes one picker different from the next. */
-export interface PickerKind<Row> {
+interface PickerKind<Row> {
   title: string
   /** The hint of the search field; without one there is no search. */
   hint?: string

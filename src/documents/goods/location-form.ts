@@ -4,7 +4,7 @@ import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { toast, toastFailure } from '@/platform/overlay'
 import { locationField } from '@/rules/locations'
 
-export interface StorageLocation {
+interface StorageLocation {
   id: string
   name: string
   no: string

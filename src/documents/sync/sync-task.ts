@@ -5,7 +5,7 @@ import { pollTask } from '@/common/poll-task'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 
 /** A shelf label's sending: `status` 0 under way, 1 done, 2 failed. */
-export interface LabelRow {
+interface LabelRow {
   merchantName?: string
   status?: number
   name?: { key: string; text: string }
@@ -13,7 +13,7 @@ export interface LabelRow {
 }
 
 /** A scale's sending, with the same `status`. */
-export interface ScaleRow {
+interface ScaleRow {
   merchantName?: string
   groupName?: string
   status?: number
@@ -50,7 +50,7 @@ interface SyncProgress {
 
 /** -1 failed, 1 under way, 2 done. */
 export type DeviceState = -1 | 1 | 2
-export type DeviceKind = 'tag' | 'scale'
+type DeviceKind = 'tag' | 'scale'
 
 const FINISHED = 4
 const goesOn = ({ code = 0, step }: SyncProgress) => code > 0 && step !== FINISHED

@@ -113,7 +113,7 @@ export function linesOf(figures: readonly Figure[]): number {
 }
 
 /** Less than advised, as much, or more; nothing where nothing is done yet. */
-export type Tint = 'short' | 'complete' | 'over' | ''
+type Tint = 'short' | 'complete' | 'over' | ''
 
 export function tintOf(done: unknown, advised: unknown): Tint {
   const [count, goal] = [toNumber(done), toNumber(advised)]

@@ -5,7 +5,7 @@ import { parseJson } from '@/platform/storage'
 import { barcodeAt, label, textAt } from '@/printing/tspl'
 
 /** A label as the office has laid it out; lengths are in pixels of its designer. */
-export interface TagLayout {
+interface TagLayout {
   /** In millimetres. */
   pagewidth: number | string
   pageheight: number | string

@@ -82,7 +82,7 @@ export const collectedFor = (clearsLines: 'another' | 'never') => [
 
 type Centre = Pick<GoodsLine, 'centreId' | 'centreNo' | 'centreName' | 'deliveryPrice'>
 
-export class CollectLine extends PricedPopup<CollectEdit> {
+class CollectLine extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
   override readonly countFromAmount = true
 

@@ -79,7 +79,7 @@ export function boxOf(element: LabelElement, paper: PaperTemp) {
   return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) }
 }
 
-export type Box = ReturnType<typeof boxOf>
+type Box = ReturnType<typeof boxOf>
 
 /** How far a point is from an element; 0 on it. */
 export function distance({ left, right, top, bottom }: Box, { x, y }: Point): number {

@@ -15,7 +15,7 @@ export interface PurchaseUnit {
 }
 
 /** The goods whose units they are. */
-export interface UnitGoods {
+interface UnitGoods {
   goodsId?: string
   unit?: string
   hasWeigh?: Numeric

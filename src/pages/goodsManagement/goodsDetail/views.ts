@@ -17,7 +17,7 @@ export interface Fact {
   wide?: boolean
 }
 
-export interface Section {
+interface Section {
   title?: string
   facts: readonly Fact[]
 }

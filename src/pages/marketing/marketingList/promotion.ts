@@ -58,7 +58,7 @@ export const limitRules = [
     ],
   },
 ] as const
-export type Limit = (typeof limitRules)[number]['limits'][number][0]
+type Limit = (typeof limitRules)[number]['limits'][number][0]
 
 /** What one step of spending earns. */
 export interface Tier {

@@ -5,7 +5,7 @@ import { parseJson } from '@/platform/storage'
 import type { MemberCard } from '../member-card'
 
 /** One thing that happened to a card. */
-export interface CardHistoryRecord {
+interface CardHistoryRecord {
   type?: string
   /** Names it in the server's words. */
   remark?: string
@@ -21,7 +21,7 @@ export interface CardHistoryRecord {
 
 /** A caption, and the field that it stands for. */
 type Fact = readonly [label: string, field: string]
-export type ShownFact = readonly [label: string, value: unknown]
+type ShownFact = readonly [label: string, value: unknown]
 
 const card: readonly Fact[] = [
   ['卡号', 'vipNo'],
@@ -142,14 +142,14 @@ const closing: readonly Fact[] = [
   ['操作人', 'operatorName'],
 ]
 
-export interface ShownRecord {
+interface ShownRecord {
   heading: string
   columns: readonly (readonly ShownFact[])[]
   closing: readonly ShownFact[]
 }
 
 /** A record as it is read. One whose figures are no record shows none. */
-export function shownRecord(record: CardHistoryRecord): ShownRecord {
+function shownRecord(record: CardHistoryRecord): ShownRecord {
   const { vipNo, vipType, remark = '', merchantName = '' } = record
   const figures = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
   const filled = (facts: readonly Fact[], from: object): readonly ShownFact[] =>

@@ -119,7 +119,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
 }
 
 /** Expenses are shared by what has come of each goods, in whatever way the user had them shared: what hasn't come bears none. */
-export function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
+function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
   const total = sum(lines, acceptedCount)
   const share = total > 0 ? $calculate.chu(expenses, total) : 0
   return lines.map(line => {
