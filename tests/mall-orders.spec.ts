@@ -75,6 +75,7 @@ test('a wholesale order is put right, reported ready and returned; unsaved lines
   await sheet('退货原因').getByRole('textbox').fill('客户拒收')
   await sheet('退货原因').getByRole('button', { name: '确定' }).click()
   await expect(text('退货成功！')).toBeVisible()
+  await expect(button('整单退货')).toBeDisabled()
   await page.goBack()
   await page.goBack()
   await expect(text('全部退货')).toBeVisible()

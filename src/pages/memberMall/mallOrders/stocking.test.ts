@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { DocumentRow } from '@/common/voucher'
 import { makeList } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
 import { overlay } from '@/platform/overlay'
@@ -43,6 +44,9 @@ test('an order is fetched line by line, each heard at once, and reported ready w
   await Promise.all([page.head.handling?.choose(), page.head.handling?.choose(), say(true)])
   expect([page.head.name, page.still, overlay.toast]).toEqual(['备货完成', true, '订单全部备货完成'])
   expect(await sent('stockCompleted')).toEqual([{ orderId: '7702', orgId: '111' }])
+  // its goods have gone on
+  page.form.handleState = 'STORE_IN'
+  expect(page.head.handling?.label).toBe('')
 })
 
 test('a short code asks for all its lines, one after the other; any other text does nothing', async () => {
@@ -93,13 +97,12 @@ test('an order that is opened to view sends nothing', async () => {
 test('each state of an order offers its own steps, and only those that the user may take', async () => {
   const page = makeList(list, openScreen(`${FOLDER}/index`))
   await vi.waitFor(() => expect(page.list.rows.length).toBeGreaterThan(0))
-  const steps = () =>
-    page.list.rows.map(row =>
-      page
-        .buttons(row)
-        .map(({ text }) => text)
-        .join(' '),
-    )
+  const offered = (row: DocumentRow) =>
+    page
+      .buttons(row)
+      .map(({ text }) => text)
+      .join(' ')
+  const steps = () => page.list.rows.map(offered)
   expect(steps()).toEqual([
     '查看 开始备货 取消订单',
     '查看 继续备货 取消备货 取消订单',
@@ -109,8 +112,10 @@ test('each state of an order offers its own steps, and only those that the user 
     '查看',
     '查看 取消订单',
   ])
-
   const [order] = page.list.rows
+  expect(offered({ ...order!, orderState: 'TIMEOUT' })).toBe('查看')
+  expect(offered({ ...order!, orderState: 'FINISH_STOCKING', refundState: 'ALL' })).toBe('查看')
+
   const press = (text: string) =>
     page
       .buttons(order!)

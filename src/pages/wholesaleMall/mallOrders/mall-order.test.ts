@@ -3,8 +3,9 @@ import { $http } from '@/common/http'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { makeList } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
+import { currentScreen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
-import { type GoodsRow, SelectGoods } from '@/select-model'
+import { type GoodsRow, SelectCustomer, SelectGoods } from '@/select-model'
 import { answer, enterLine, openLine, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
 import list from '.'
 import { MallOrder } from './mall-order'
@@ -44,6 +45,8 @@ test('a line is put right: what is charged follows the quantity, and the discoun
 
 test('goods are added once, and the order saved as a whole before it is reported ready', async () => {
   const page = await opened()
+  expect(page.find(page.tableData[0]!.spell!)).toBe(true)
+  await answer(ControlGood)
   const choosing = page.selectGoods()
   const { accept, goodsUrl, searchForm } = (await shown(SelectGoods)).props as {
     accept: (row: GoodsRow) => Promise<boolean>
@@ -118,19 +121,28 @@ test('a viewed order sends nothing; its menu leads on, unless it is cancelled or
   await page.deleteOne(page.tableData[0]!)
   expect([page.still, page.bar(), page.tableData.length, page.head.handling?.mayMove]).toEqual([true, [], 2, false])
   expect((await desk.requests('wxOrders')).every(({ method }) => method === 'GET')).toBe(true)
+
+  // it may have been changed from here
+  await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '8801' })
+  for (const tell of currentScreen()!.onShow) tell()
+  await vi.waitFor(() => expect([page.loading, page.menu()]).toEqual(['done', []]))
 })
 
 test('orders are found by number, store, payment, delivery and state', async () => {
   const page = makeList(list, openScreen(`${FOLDER}/index`))
   await vi.waitFor(() => expect(page.list.rows.length).toBe(6))
-  const found = async (values: Record<string, string>) => {
+  const found = async (values: Record<string, string>, choices: Record<string, string> = {}) => {
     page.form.values = values
+    for (const [placeholder, key] of Object.entries(choices)) {
+      const field = page.form.fields.find(other => other.placeholder === placeholder)!
+      await Promise.all([page.form.pick(field), answer(SelectCustomer, { key, text: key })])
+    }
     page.form.apply()
     await page.search()
     return page.list.rows.map(({ id }) => id)
   }
   expect(await found({ orderNo: '000002' })).toEqual(['8802'])
-  expect(await found({ payState: 'WEIFUKUAN', payStateText: '未付款' })).toEqual(['8803'])
-  expect(await found({ orderType: 'SELF', state: 'CANCELLED' })).toEqual(['8804'])
+  expect(await found({}, { 请选择支付状态: 'WEIFUKUAN' })).toEqual(['8803'])
+  expect(await found({}, { 请选择配送方式: 'SELF', 请选择单据状态: 'CANCELLED' })).toEqual(['8804'])
   expect(await found({ orgId: '112' })).toEqual([])
 })
