@@ -3,7 +3,7 @@ import { DateHelper } from '@/common/date-helper'
 import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
-import { toastFailure } from '@/platform/overlay'
+import { masked, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { currentOwner, dropDraft, listDraft } from './drafts'
 import type { Edit } from './edit'
@@ -149,7 +149,9 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
 
   /** Goes on with unsaved work, once what it belongs to has been loaded as it is now. */
   private async resume(id: string): Promise<void> {
-    const stored = await keptTexts.read(`${id}/`).catch(() => new Map<string, string>())
+    // what is typed before it has come would be overwritten
+    const reading = masked('加载中', () => keptTexts.read(`${id}/`))
+    const stored = await reading.catch(() => new Map<string, string>())
     const work = parseJson<Work & Kept>(stored.get(`${id}/`))
     const order = work?.order ?? []
     const found = order.map(serial => parseJson<object>(stored.get(`${id}/${serial}`)))
