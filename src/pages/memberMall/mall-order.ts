@@ -120,10 +120,11 @@ export class ShortCodes {
     return true
   }
 
-  /** False when the text is no code of a line: it does nothing then. */
+  /** False when the text is no code of a line, which is said. */
   find(code: string): boolean {
     const found = code !== '' && this.places(code).length > 0
     if (found) void this.queue.add(code)
+    else if (code) toastFailure(`未查询到商品：${code}`)
     return found
   }
 }

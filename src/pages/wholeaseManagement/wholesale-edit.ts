@@ -173,7 +173,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const receipt = this.receipt()
     if (form.no && receipt) {
       // once the document is approved, its receipt is what comes next
-      const main = others.length === 0
+      const main = others.length === 0 && this.isClosed(form)
       bar.push({ text: '打印', main, run: () => printReceipt({ title, ...receipt }, form, tableData) })
     }
     return [...bar, ...others]

@@ -49,10 +49,10 @@ test('an order is fetched line by line, each heard at once, and reported ready w
   expect(page.head.handling?.label).toBe('')
 })
 
-test('a short code asks for all its lines, one after the other; any other text does nothing', async () => {
+test('a short code asks for all its lines, one after the other; any other text is told to be none', async () => {
   const page = await opened('7703')
   const { spell = '' } = page.lines[2]!
-  expect([page.find('xx'), page.find(spell.toUpperCase())]).toEqual([false, true])
+  expect([page.find('xx'), overlay.toast, page.find(spell.toUpperCase())]).toEqual([false, '未查询到商品：xx', true])
   // the first of them lies ready already
   expect([await say(false), await say(false)]).toEqual([
     '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
