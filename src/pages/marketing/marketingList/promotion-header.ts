@@ -72,6 +72,10 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
   const untilStarted = { enabled: () => !revises, ...(revises && { hint: '' }) }
   const untilPlanned = { enabled: () => !revises && !scheduleId }
   const change = (header: VoucherHeader) => page.apply({ header })
+  async function chooseOrganisations(): Promise<undefined> {
+    const merchants = await open(SelectOrganisations, { chosen, missing: '请选择参与机构' })
+    if (merchants && !page.readonly) await change({ merchants: merchants.map(organisationIn) })
+  }
   return [
     text('活动名称', 'name', { must: true, ...untilStarted }),
     {
@@ -169,6 +173,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
         { text: '部分机构', value: false, off: revises },
       ],
       enabled: () => revises || !scheduleId,
+      pick: async () => (form.hasAllMerchant ? undefined : chooseOrganisations()),
       notes: () => chosen.map(({ name, no }, at) => `${at + 1}.${name}（${no}）`),
       async dropNote(_, at) {
         if (await ask('是否确认删除该组织机构?', { danger: true }))
@@ -179,10 +184,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
           icon: 'iconcangkumianji',
           label: '选择组织机构',
           shown: () => !form.hasAllMerchant && !scheduleId,
-          async run() {
-            const merchants = await open(SelectOrganisations, { chosen, missing: '请选择参与机构' })
-            if (merchants && !page.readonly) await change({ merchants: merchants.map(organisationIn) })
-          },
+          run: chooseOrganisations,
         },
       ],
     },
