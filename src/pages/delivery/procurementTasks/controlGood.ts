@@ -1,6 +1,13 @@
 import { $calculate, rounded } from '@/common/calculate'
-import { countFormat, money, toNumber } from '@/common/number-format'
-import { amount, type LineField, type PopupChoice, type PopupField, price } from '@/documents/goods/line-popup'
+import { money, toNumber } from '@/common/number-format'
+import {
+  amount,
+  type LineField,
+  type PopupChoice,
+  type PopupField,
+  price,
+  quantity,
+} from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { amountWord, isWeighed, kilogramsIn } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
@@ -8,11 +15,9 @@ import { SelectGoodsSupplier } from './pickers'
 import type { PurchaseTask } from './purchase-task'
 import SelectContainer from './SelectContainer.vue'
 
-const figure = (key: LineField, label: string, typed = true, show = (value: unknown) => money(value)): PopupField => ({
-  key,
-  label,
-  show,
-  typed,
+const weight = (key: LineField, label: string, typed?: boolean): PopupField => ({
+  ...quantity(key, label, typed),
+  show: value => money(value),
 })
 
 /** What a buyer has bought of one goods, of whom, and in what. */
@@ -49,22 +54,22 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     if (isWeighed(this.goodMsg)) {
       const each = `每（${purchaseUnit}）`
       return [
-        figure('unitCount', '采购数'),
-        figure('grossWeight', `${each}毛重`),
-        figure('tareWeight', `${each}皮重`),
-        figure('purchaseRatio', `${each}净重`, false),
+        weight('unitCount', '采购数'),
+        weight('grossWeight', `${each}毛重`),
+        weight('tareWeight', `${each}皮重`),
+        weight('purchaseRatio', `${each}净重`, false),
         { ...price(true, 'unitPrice', `${each}单价`), show: value => money(value) },
         amount(true, 'amount', '采购金额'),
-        figure('totalGrossWeight', '毛重合计', false),
-        figure('count', '净重合计', false),
+        weight('totalGrossWeight', '毛重合计', false),
+        weight('count', '净重合计', false),
       ]
     }
     const whole = purchaseUnit === unit
     return [
-      figure('unitCount', whole ? '采购数量' : `采购（${purchaseUnit}）数`, true, countFormat),
-      ...(whole ? [] : [figure('purchaseRatio', `包含（${unit}）数`)]),
+      quantity('unitCount', whole ? '采购数量' : `采购（${purchaseUnit}）数`),
+      ...(whole ? [] : [weight('purchaseRatio', `包含（${unit}）数`)]),
       price(true, 'unitPrice', '采购单价'),
-      figure('count', `采购数量（${unit}）`, false, countFormat),
+      quantity('count', `采购数量（${unit}）`, false),
       amount(true, 'amount', '采购金额'),
     ]
   }

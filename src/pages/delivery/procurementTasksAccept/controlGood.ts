@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
-import { countFormat, type Numeric, toNumber } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import type { LineField, PopupChoice, PopupField } from '@/documents/goods/line-popup'
+import { type LineField, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
 import { isWeighed } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
 import type PurchaseAcceptance from './add'
@@ -20,15 +20,8 @@ declare module '@/common/voucher' {
   }
 }
 
-const figure = (key: LineField, label: string, more: Partial<PopupField> = {}): PopupField => ({
-  key,
-  label,
-  show: countFormat,
-  typed: true,
-  ...more,
-})
-const cost = { kind: 'line' } as const
-const shownOnly = { typed: false }
+/** What goods cost is hidden with their price. */
+const cost = (key: LineField, label: string): PopupField => ({ ...quantity(key, label), kind: 'line' })
 
 /** What has come of one goods. */
 export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
@@ -44,19 +37,19 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
 
   protected fields(): PopupField[] {
     const fields = [
-      figure('confirmUnitCount', '验收容器数量'),
-      figure('confirmUnitPrice', '验收容器单价', cost),
-      figure('confirmAmount', '验收金额', cost),
+      quantity('confirmUnitCount', '验收容器数量'),
+      cost('confirmUnitPrice', '验收容器单价'),
+      cost('confirmAmount', '验收金额'),
     ]
     if (!isWeighed(this.goodMsg)) return fields
     return [
       ...fields,
-      figure('confirmGrossWeight', '验收单位毛重'),
-      figure('confirmTareWeight', '验收单位皮重'),
-      figure('confirmPurchaseRatio', '验收单位净重'),
-      figure('confirmTotalGrossWeight', '验收毛重合计', shownOnly),
-      figure('confirmTotalTareWeight', '验收皮重合计', shownOnly),
-      figure('confirmCount', '验收净重合计', shownOnly),
+      quantity('confirmGrossWeight', '验收单位毛重'),
+      quantity('confirmTareWeight', '验收单位皮重'),
+      quantity('confirmPurchaseRatio', '验收单位净重'),
+      quantity('confirmTotalGrossWeight', '验收毛重合计', false),
+      quantity('confirmTotalTareWeight', '验收皮重合计', false),
+      quantity('confirmCount', '验收净重合计', false),
     ]
   }
 
