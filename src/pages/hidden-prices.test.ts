@@ -18,6 +18,7 @@ const SECRET = 7351
 const fields = [
   ...['price', 'amount', 'outPrice', 'outAmount', 'inPrice', 'inAmount', 'stockCost', 'cost', 'batchStockCost'],
   ...['purchasePrice', 'purchaseAmount', 'deliveryPrice', 'deliveryAmount', 'storeInPrice', 'storeInAmount'],
+  ...['unitPrice', 'confirmUnitPrice', 'confirmPrice', 'confirmAmount'],
 ]
 const secrets = Object.fromEntries(fields.map(field => [field, SECRET]))
 const line: GoodsLine = { ...secrets, goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 1, count: 1 }

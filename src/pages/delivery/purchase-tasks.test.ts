@@ -122,13 +122,24 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
   expect(line).toMatchObject(result)
 })
 
+test('goods that were not asked for keep the price of their container, whatever their count', async () => {
+  const page = await begun()
+  const catalogued = { name: '饼干', no: '7', unit: '盒', ratio: 6, purchasePrice: 12 }
+  const { line } = await enterLine(page, catalogued, { unitCount: '2' }, { unitPrice: '10' }, { unitCount: '3' })
+  expect(line).toMatchObject({ unitPrice: '10', amount: '30.00', count: '18.00', price: '1.67' })
+  void page.toControl({ item: { ...catalogued, unit: 'kg', goodsType: 'WEIGH' }, type: 'add', index: -1 })
+  const { popup } = (await shown(ControlGood)).props as { popup: PurchaseTaskLine }
+  expect(popup.figures.map(({ label }) => label)).toContain('每（kg）毛重')
+})
+
 test('a container brings its own weight, in the unit of the goods; a tare above the gross is not stored', async () => {
   const page = await begun()
   for (const [unit, tare] of Object.entries({ 斤: 3, kg: 1.5, 克: 1500, 盒: 0 })) {
-    const popup = openLine<PurchaseTaskLine>(page, { ...weighed, unit, purchaseUnit: '' })
+    const popup = openLine<PurchaseTaskLine>(page, { ...weighed, unit, purchaseUnit: '', grossWeight: 2000 })
     const pick = popup.choices().find(({ label }) => label === '采购容器')!.pick!
     await Promise.all([pick(), answer(SelectContainer, { name: '3号筐', weight: 1.5 })])
-    expect([popup.goodMsg.purchaseUnit, popup.goodMsg.tareWeight]).toEqual(['3号筐', tare])
+    const { purchaseUnit, tareWeight, purchaseRatio } = popup.goodMsg
+    expect([purchaseUnit, tareWeight, Number(purchaseRatio)]).toEqual(['3号筐', tare, 2000 - tare])
     await Promise.all([pick(), answer(SelectContainer, { name: '旧纸箱', weight: null })])
     expect(popup.goodMsg.tareWeight).toBe(0)
   }
@@ -148,6 +159,7 @@ test('who may not see prices changes none: what he has bought costs as much more
   page.tableData = [bought]
   const { line } = await enterLine(page, bought, { unitPrice: '1', amount: '1', unitCount: '15' })
   expect(line).toMatchObject({ unitPrice: 12, price: 2.0416, amount: '180.00', count: '90.00' })
+  expect(page.card(line).figures.map(({ text }) => text)).toEqual(['0.000', '90.000', '--', '--'])
 })
 
 // ---- the task ----
@@ -169,6 +181,9 @@ test('whoever opens a task for it begins it; who only views it begins, changes a
   await vi.waitUntil(() => page.handling.open)
   expect([page.handling.label, page.tools.length, page.bar().length, page.unsaved]).toEqual(['正在采购', 2, 1, false])
   expect((await desk.requests('startHandle')).length).toBe(1)
+  expect(page.card({ adviceCount: 12, unitCount: 2, purchaseRatio: 6 })).toMatchObject({ tint: 'complete' })
+  page.settingForm = {}
+  expect([page.tools, page.card(page.rows[0]!).remove]).toEqual([[], undefined])
 })
 
 test('every line is saved whatever the search hides, with the state as it was; one without an answer stays unsaved', async () => {
@@ -259,7 +274,7 @@ test('what was saved from another phone meanwhile is written over only once the 
 })
 
 test('goods come by scanner or picker, each once; a line goes after a question and is missed by a save', async () => {
-  const page = await begun()
+  const page = await begun({ pickGroupId: '7' })
   expect([page.find('nothing'), page.find(page.tableData[0]!.no!)]).toEqual([false, true])
   const listed = await shown(ControlGood)
   expect((listed.props.popup as PurchaseTaskLine).operation).toMatchObject({ type: 'edit', index: 0 })
@@ -268,7 +283,7 @@ test('goods come by scanner or picker, each once; a line goes after a question a
   const picking = page.selectGoods()
   const picker = await shown(SelectGoods)
   const { searchForm, accept } = picker.props as { searchForm: object; accept: (row: GoodsLine) => Promise<boolean> }
-  expect(searchForm).toMatchObject({ orgId: '101', warehouseId: '1011', returnSupplier: true, hasManageStock: true })
+  expect(searchForm).toMatchObject({ orgId: '101', warehouseId: '1011', returnSupplier: true, deliveryGroupId: '7' })
   const twice = accept({ ...page.tableData[1]! })
   ;(await shown(ControlGood)).end()
   expect([await twice, dialogs.at(-1)?.component]).toEqual([false, SelectGoods])
@@ -277,6 +292,7 @@ test('goods come by scanner or picker, each once; a line goes after a question a
 
   void page.scanGoods('100050')
   const popup = (await shown(ControlGood)).props.popup as PurchaseTaskLine
+  expect((await desk.requests('selectGoods')).at(-1)!.query).toMatchObject({ keyword: '100050', deliveryGroupId: '7' })
   popup.start()
   expect(popup.operation).toMatchObject({ type: 'add', index: -1 })
   expect(popup.choices().map(({ label }) => label)).not.toContain('建议采购数量')
@@ -350,9 +366,15 @@ test('tasks bring their goods together; chosen anew, they ask once something has
     ...{ confirmAmount: '300.00', confirmCount: '30.00', confirmPrice: '10.0000' },
     ...{ confirmTotalGrossWeight: '37.50', confirmTotalTareWeight: '7.50', confirmTotalCount: '30.00' },
   })
+  expect(page.totals.map(({ text }) => text)).toEqual(['3.000', '300.00'])
+  expect(page.tableData.map(line => page.lineTone(line))).toEqual(['', 'missing'])
   const same = await choose(of(two), of(one))
   await same.chosen
-  expect(same.props).toMatchObject({ query: { merchantId: '101', warehouseId: '1011', hasNoUse: true }, many: true })
+  expect(same.props).toMatchObject({
+    query: { merchantId: '101', warehouseId: '1011', hasNoUse: true },
+    many: true,
+    alike: ['merchantId', 'warehouseId'],
+  })
   const anew = await choose(of(one))
   await say(false)
   await anew.chosen
@@ -370,6 +392,8 @@ test('an acceptance names its tasks in the words of the server, and closes them 
   const chosen = page.selectDkRow(row(page, '采购任务单'))
   await answer(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
   await chosen
+  page.goAdd()
+  expect([overlay.toast, page.hasEntry]).toEqual(['请选择经手人', true])
   await page.apply({ header: { purchaseId: '3001' } })
   page.goAdd()
   await enterLine(page, page.tableData[0]!, { confirmUnitCount: '2' })
