@@ -1,6 +1,6 @@
 import { $http, isDone, isRefused, sending, settled } from '@/common/http'
 import { ask, open } from '@/platform/dialogs'
-import { toastFailure } from '@/platform/overlay'
+import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
 import type { StateButton } from './task'
 
@@ -109,7 +109,10 @@ export class Handling implements StateButton {
       if (finishes && !((await this.task.mayFinish?.()) ?? true)) return false
       const reply = await sending('加载中...', () => this.post(steps[finishes ? 1 : 0]))
       if (isRefused(reply)) toastFailure(reply?.message || '操作失败')
-      if (isDone(reply)) this.moved(state)
+      if (isDone(reply)) {
+        this.moved(state)
+        toastSuccess(this.label)
+      }
       // somebody else may have taken the step, or this one's answer was lost: the task itself tells
       else await this.task.init()
       return this.state === state
