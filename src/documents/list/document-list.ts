@@ -157,13 +157,10 @@ export class DocumentListMixin extends Behaviour {
     return path.startsWith('/') ? path : this.screen.path.replace(/[^/]*$/, path)
   }
 
-  /** Opens another screen of the function for a row, or its editor in another way: `{ confirm: 'true' }`. */
-  openBeside(path: string, id: string, more: Readonly<Record<string, string>> = {}): void {
-    void push(`${this.beside(path)}?${new URLSearchParams({ id, ...more })}`)
-  }
-
-  private openEditor(query: string, editor = this.editor): void {
-    void push(`${editor}${editor.includes('?') ? '&' : '?'}${query}`)
+  /** Opens a screen beside the list, or one of another function, for a row. */
+  openBeside(path: string, id: string, more: Readonly<Record<string, string>> = {}): Promise<void> {
+    const address = this.beside(path)
+    return push(`${address}${address.includes('?') ? '&' : '?'}${new URLSearchParams({ id, ...more })}`)
   }
 
   /** What this user has entered here and not saved. */
@@ -175,7 +172,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   resumeDraft({ id, documentId, path }: Draft): void {
-    this.openEditor(`id=${encodeURIComponent(documentId)}&draft=${id}`, path)
+    void this.openBeside(path, documentId, { draft: id })
   }
 
   async deleteDraft({ id }: Draft): Promise<void> {
@@ -186,12 +183,12 @@ export class DocumentListMixin extends Behaviour {
 
   /** Opens a document to look at. */
   showMsg(id: string): void {
-    this.openEditor(`id=${encodeURIComponent(id)}&show=1`)
+    void this.openBeside(this.editor, id, { show: '1' })
   }
 
   /** Opens a document to edit, or a new one. */
   addInventory(id = ''): void {
-    this.openEditor(`id=${encodeURIComponent(id)}`)
+    void this.openBeside(this.editor, id)
   }
 
   goBack(): void {

@@ -1,7 +1,6 @@
 import { type DocumentRow, keyOf } from '@/common/voucher'
 import { type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
 import { type CardRow, countAndAmount, field, place } from '@/lists/card-rows'
-import { push } from '@/platform/navigation'
 import { deliveryFields, optionField } from '@/select-model/search-fields'
 
 const states: readonly ListState[] = [
@@ -44,7 +43,7 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
     stateHint: null,
     rows: [field('配送中心', 'centreName'), place(`${word}门店`), countAndAmount(), ...rows],
     buttons: [
-      { ...viewButton, run: (_, { id }) => push(`${request}?${new URLSearchParams({ id, show: '1' })}`) },
+      { ...viewButton, run: (page, { id }) => page.openBeside(request, id, { show: '1' }) },
       {
         text: '处理',
         code: 'handle',
@@ -54,7 +53,7 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
           !row.summaryVoucherId &&
           !row.deliveryVouchers &&
           !(taken && row[taken]),
-        run: (_, row) => push(`${answer}?${new URLSearchParams({ data: JSON.stringify(row) })}`),
+        run: (page, row) => page.openBeside(answer, '', { data: JSON.stringify(row) }),
       },
     ],
     // whoever handles requests may see no other list

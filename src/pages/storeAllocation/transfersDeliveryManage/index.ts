@@ -1,7 +1,6 @@
 import { keyOf } from '@/common/voucher'
 import { countTotal, deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { countAndAmount } from '@/lists/card-rows'
-import { push } from '@/platform/navigation'
 import { bySender, followers, handled, into, outOf, progress, states } from '../transfer-list'
 
 export default {
@@ -28,8 +27,7 @@ export default {
       text: '复审',
       code: 'check',
       shown: row => keyOf(row.confirmState) === 'RECHECK',
-      run: (_, { id }) =>
-        push(`/pages/storeAllocation/transfersDeliveryManage/add?id=${encodeURIComponent(id)}&confirm=true`),
+      run: (page, { id }) => page.openBeside('add', id, { confirm: 'true' }),
     },
     deleteButton,
   ],

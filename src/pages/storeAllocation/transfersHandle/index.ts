@@ -1,18 +1,15 @@
-import { type DocumentRow, keyOf } from '@/common/voucher'
-import { countTotal, deleteButton, type ListKind, viewButton } from '@/documents/list/list-kind'
+import { keyOf } from '@/common/voucher'
+import { countTotal, deleteButton, type ListKind, type RowButton, viewButton } from '@/documents/list/list-kind'
 import { countAndAmount } from '@/lists/card-rows'
-import { push } from '@/platform/navigation'
 import { bySender, followers, handled, into, outOf, progress, states } from '../transfer-list'
 
 const delivery = '/pages/storeAllocation/transfersDeliveryManage/add'
 
 /** An application becomes one delivery: a new one, or the one that has been begun. */
-function deliver({ id, no, deliverVoucherId }: DocumentRow): void {
-  const query: Record<string, string> = deliverVoucherId
-    ? { id: String(deliverVoucherId) }
-    : { applyVoucherId: id, applyVoucherNo: no }
-  void push(`${delivery}?${new URLSearchParams(query)}`)
-}
+const deliver: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
+  deliverVoucherId
+    ? page.openBeside(delivery, String(deliverVoucherId))
+    : page.openBeside(delivery, '', { applyVoucherId: id, applyVoucherNo: no })
 
 export default {
   title: '调拨申请处理单',
@@ -31,7 +28,7 @@ export default {
       text: '处理',
       code: 'update',
       shown: ({ state, deliveryState }) => keyOf(state) === 'AUDIT' && keyOf(deliveryState) !== 'DELIVERY',
-      run: (_, row) => deliver(row),
+      run: deliver,
     },
     deleteButton,
   ],
