@@ -51,9 +51,11 @@ const states = { NO: '未采购', PICKING: '正在采购', FINISH: '采购完成
 const warehouses = ['1013', '1014', '1012', '1011']
 
 /** What was bought, as it has come: how much was bought is told in containers. */
-const accepted = ({ unitCount, unitPrice, amount, count, price }: Row): Row => ({
+const accepted = ({ unitCount, unitPrice, amount, count, price, ...line }: Row): Row => ({
   ...{ count: unitCount, purchaseCount: count, confirmUnitCount: unitCount, confirmUnitPrice: unitPrice },
   ...{ confirmAmount: amount, confirmCount: count, confirmPrice: price },
+  ...{ confirmPurchaseRatio: line.purchaseRatio, confirmGrossWeight: line.grossWeight },
+  ...{ confirmTareWeight: line.tareWeight },
 })
 
 const types: Record<string, DocumentType> = {

@@ -110,6 +110,18 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { purchaseRatio: '20.00', count: '60.00', totalGrossWeight: '66.00', totalTareWeight: '6.00', amount: '150.00' },
   ],
   [
+    'a price by weight tells what a container costs',
+    { ...weighed, purchaseUnit: '斤', price: 3 },
+    { unitCount: '2', grossWeight: ['1', '10'] },
+    { unitPrice: '30.00', amount: '60.00', price: '3.00' },
+  ],
+  [
+    'a price that the buyer has typed stays',
+    { ...weighed, purchaseUnit: '斤', price: 3 },
+    { unitPrice: '25', unitCount: '2', grossWeight: '10' },
+    { unitPrice: '25', amount: '50.00', price: '2.50' },
+  ],
+  [
     'a count of weighed goods costs more',
     { ...weighed, grossWeight: 22, tareWeight: 2, purchaseRatio: 20, unitCount: 3, unitPrice: 50, amount: 150 },
     { unitCount: '4' },
@@ -430,6 +442,12 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { confirmPurchaseRatio: '10.00', confirmCount: '20.00', confirmPrice: '2.0000', confirmAmount: 40 },
   ],
   ['an emptied field', { confirmUnitPrice: 20 }, { confirmUnitCount: '' }, { confirmUnitCount: 0 }],
+  [
+    'goods that the buyer has not entered',
+    { confirmPurchaseRatio: undefined },
+    { confirmUnitCount: '5' },
+    { confirmCount: '5.00', confirmTotalCount: '5.00' },
+  ],
 ])('what has come: %s', async (_, line, typed, result) => {
   const page = await accepting()
   const item = { name: '苹果', no: '2', ratio: 1, confirmPurchaseRatio: 1, ...line }

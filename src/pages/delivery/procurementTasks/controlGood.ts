@@ -47,6 +47,23 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
       this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio))
     }
+    if (!toNumber(line.amount) && line.purchaseUnit === line.unit) this.asked = line.price
+  }
+
+  /** What goods are to cost by their own weight, until the buyer says what he pays for a container of them. */
+  private asked: unknown
+
+  protected override recompute(changed: LineField): void {
+    if (changed === 'unitPrice' || changed === 'amount') this.asked = undefined
+    super.recompute(changed)
+  }
+
+  /** A container that holds more costs as much more. */
+  protected override weigh(): void {
+    super.weigh()
+    if (!toNumber(this.asked) || this.value('ratio') <= 0) return
+    this.work('unitPrice', $calculate.cheng(this.asked, this.raw('ratio')))
+    this.work('amount', $calculate.cheng(this.raw('unitPrice'), this.raw('unitCount')))
   }
 
   protected fields(): PopupField[] {

@@ -35,6 +35,12 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     ...({ totalGross: 'confirmTotalGrossWeight', totalTare: 'confirmTotalTareWeight' } as const),
   }
 
+  /** Goods that no buyer has entered come by their own unit. */
+  override start(): void {
+    const line = this.goodMsg
+    if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || 1
+  }
+
   protected fields(): PopupField[] {
     const fields = [
       quantity('confirmUnitCount', '验收容器数量'),
