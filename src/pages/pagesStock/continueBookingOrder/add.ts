@@ -1,5 +1,5 @@
 import { attachments, remark, text } from '@/documents/editor/header-rows'
-import { orderedFrom, PurchaseOrder } from '@/pages/pagesStock/purchase-order'
+import { orderedFrom, PurchaseOrder } from '../purchase-order'
 
 /** A standing order to a supplier, which is received again and again. */
 export default class ContinueBookingOrder extends PurchaseOrder {

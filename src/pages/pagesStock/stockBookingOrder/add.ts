@@ -1,5 +1,5 @@
 import { attachments, date, lastDay, remark } from '@/documents/editor/header-rows'
-import { orderedFrom, PurchaseOrder } from '@/pages/pagesStock/purchase-order'
+import { orderedFrom, PurchaseOrder } from '../purchase-order'
 
 /** Goods ordered from a supplier, to be received by a day that the order names. */
 export default class StockBookingOrder extends PurchaseOrder {

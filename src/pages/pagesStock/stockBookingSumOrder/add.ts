@@ -1,7 +1,7 @@
 import type { Action, GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { CollectEdit, collectedFor } from '@/pages/pagesStock/collect-edit'
 import { buyFrom } from '@/select-model'
+import { CollectEdit, collectedFor } from '../collect-edit'
 
 /** The goods that an organisation orders for one of its warehouses. */
 export default class StockBookingSumOrder extends CollectEdit {

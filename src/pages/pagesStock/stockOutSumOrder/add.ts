@@ -1,7 +1,7 @@
 import type { GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { CollectEdit, collectedFor } from '@/pages/pagesStock/collect-edit'
 import { BY_STORE, modeOf } from '@/rules/delivery-mode'
+import { CollectEdit, collectedFor } from '../collect-edit'
 
 /** The goods that an organisation sends back from one of its warehouses. */
 export default class StockOutSumOrder extends CollectEdit {

@@ -1,8 +1,8 @@
 import type { Check } from '@/documents/editor/document-edit'
 import { askPurchasePrice } from '@/documents/editor/price-question'
 import { Batches } from '@/documents/goods/batches'
-import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
-import { stockOutRows } from '@/pages/stockManagament/stock-rows'
+import { StockOutEdit } from '../stock-edit'
+import { stockOutRows } from '../stock-rows'
 
 /** Damaged and spoilt goods, taken off the books. */
 export default class Breakage extends StockOutEdit {

@@ -3,9 +3,9 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachments, date, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
-import { CountEdit, CountLine } from '@/pages/stockManagament/count-edit'
 import { stockWorth, sum } from '@/rules/amounts'
 import { isNamed } from '@/rules/best-match'
+import { CountEdit, CountLine } from '../count-edit'
 
 class QuickCountLine extends CountLine {
   /** The first shelf's count isn't replaced by the second's before anybody has seen it. */

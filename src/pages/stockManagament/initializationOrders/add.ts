@@ -2,7 +2,7 @@ import type { LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachments, handler, oneOf, remark, text, untilNumbered } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
-import { StockInEdit, workedOut } from '@/pages/stockManagament/stock-edit'
+import { StockInEdit, workedOut } from '../stock-edit'
 import { StockInitLine } from './controlGood'
 
 /** How the opening stock was found. */

@@ -3,9 +3,9 @@ import type { Check } from '@/documents/editor/document-edit'
 import { attachments, handler, handlerFields, remark, shownOnly, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import { sourcesIn, sourcesText } from '@/documents/editor/source-documents'
-import { CountEdit } from '@/pages/stockManagament/count-edit'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
+import { CountEdit } from '../count-edit'
 import { plan, preCounts } from './sources'
 
 /** What a plan says; it goes with the place that it was made for. */

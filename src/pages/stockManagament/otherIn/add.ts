@@ -1,6 +1,6 @@
 import type { Check } from '@/documents/editor/document-edit'
-import { StockInEdit } from '@/pages/stockManagament/stock-edit'
-import { stockInRows } from '@/pages/stockManagament/stock-rows'
+import { StockInEdit } from '../stock-edit'
+import { stockInRows } from '../stock-rows'
 
 /** Goods taken into a warehouse for any reason but a purchase. */
 export default class OtherIn extends StockInEdit {

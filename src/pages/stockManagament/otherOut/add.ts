@@ -1,8 +1,8 @@
 import type { GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { Batches } from '@/documents/goods/batches'
-import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
-import { stockOutRows } from '@/pages/stockManagament/stock-rows'
+import { StockOutEdit } from '../stock-edit'
+import { stockOutRows } from '../stock-rows'
 
 /** Goods taken out of a warehouse for any reason that has no document of its own. */
 export default class OtherOut extends StockOutEdit {

@@ -1,7 +1,7 @@
 import type { LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { StockInEdit, workedOut } from '@/pages/stockManagament/stock-edit'
-import { stockChecks, stockInRows } from '@/pages/stockManagament/stock-rows'
+import { StockInEdit, workedOut } from '../stock-edit'
+import { stockChecks, stockInRows } from '../stock-rows'
 import { OverflowLine } from './controlGood'
 
 /** Goods found beyond the books, and taken into stock. */

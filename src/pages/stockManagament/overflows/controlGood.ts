@@ -1,4 +1,4 @@
-import { StockInLine } from '@/pages/stockManagament/stock-line'
+import { StockInLine } from '../stock-line'
 
 export class OverflowLine extends StockInLine {
   override settle() {

@@ -6,10 +6,10 @@ import { batchOut, date, type HeaderRow, handler, remark, untilNumbered } from '
 import { organisation, readWarehouse, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
-import { workedOut } from '@/pages/stockManagament/stock-edit'
 import { open } from '@/platform/dialogs'
 import { hasMovingLocations } from '@/rules/locations'
 import { SelectGoods, SelectStockLocation } from '@/select-model'
+import { workedOut } from '../stock-edit'
 import { MaterialLine } from './controlGood'
 
 /** Where the finished goods goes; it loses its location with its warehouse. */

@@ -1,8 +1,8 @@
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { Batches } from '@/documents/goods/batches'
-import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
-import { stockOutRows } from '@/pages/stockManagament/stock-rows'
+import { StockOutEdit } from '../stock-edit'
+import { stockOutRows } from '../stock-rows'
 import { RequisitionLine } from './controlGood'
 
 /** Goods that the staff draw for the house's own use. */

@@ -1,5 +1,5 @@
 import { toNumber } from '@/common/number-format'
-import { StockOutLine } from '@/pages/stockManagament/stock-line'
+import { StockOutLine } from '../stock-line'
 
 export class RequisitionLine extends StockOutLine {
   override readonly title = '设定领取数量'

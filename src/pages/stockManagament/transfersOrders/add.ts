@@ -3,8 +3,8 @@ import type { Check } from '@/documents/editor/document-edit'
 import { attachments, batchOut, costs, date, handler, handlerFields, remark } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
-import { StockOutEdit } from '@/pages/stockManagament/stock-edit'
 import { orderedTone } from '@/rules/amounts'
+import { StockOutEdit } from '../stock-edit'
 import { TransferLine } from './controlGood'
 
 type Fields = readonly (keyof VoucherHeader)[]
