@@ -47,7 +47,7 @@ export interface RowButton {
    * What the row waits for stands out among its buttons. Where none is said to lead, the first does that isn't said not to
    * and deletes nothing.
    */
-  leads?: boolean
+  leads?: boolean | ((row: DocumentRow) => boolean)
   shown?: (row: DocumentRow) => boolean
   run: (page: DocumentListMixin, row: DocumentRow) => unknown
 }

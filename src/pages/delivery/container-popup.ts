@@ -1,5 +1,6 @@
 import { $calculate, rounded } from '@/common/calculate'
 import { toNumber } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
 import { type LineField, type LineOwner, LinePopup, type PopupField } from '@/documents/goods/line-popup'
 import { toast } from '@/platform/overlay'
 import { isWeighed } from '@/rules/weights'
@@ -56,6 +57,14 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
   /** Goods that none were bought of may still lack their weight. */
   protected override refusal(): string | undefined {
     return this.value('unitCount') && this.tooHeavy ? TOO_HEAVY : super.refusal()
+  }
+
+  /** A full container that weighs less than an empty one hasn't been weighed: its weight is what is typed next. */
+  override async changeValue(text: string): Promise<GoodsLine | undefined> {
+    const line = await super.changeValue(text)
+    const gross = this.figures.find(({ key }) => key === this.names.gross)
+    if (text === 'enter' && !line && gross && this.value('unitCount') && this.tooHeavy) this.bindFocus(gross)
+    return line
   }
 
   protected override recompute(changed: LineField): void {

@@ -158,6 +158,7 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
   const popup = openLine<PurchaseTaskLine>(page, { ...weighed, tareWeight: 2 })
   await typeInto(popup, 'unitCount', '3')
   expect([await popup.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不得大于毛重'])
+  expect([popup.focusKey, popup.marked]).toEqual(['grossWeight', true])
   await typeInto(popup, 'grossWeight', '1')
   expect(overlay.toast).toBe('皮重不得大于毛重')
   await typeInto(popup, 'grossWeight', '12')

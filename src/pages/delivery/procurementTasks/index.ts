@@ -49,6 +49,7 @@ export default {
     {
       text: '开始采购',
       code: 'confirm',
+      leads: ({ handleState }) => keyOf(handleState) !== 'FINISH',
       shown: ({ handleState }) => Boolean(keyOf(handleState)) && keyOf(handleState) !== 'STORE_IN',
       run: (page, { id }) => page.addInventory(id),
     },

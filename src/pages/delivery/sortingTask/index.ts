@@ -54,6 +54,7 @@ export default {
     {
       text: '开始分拣',
       code: 'confirm',
+      leads: ({ handleState }) => keyOf(handleState) !== 'FINISH',
       shown: ({ handleState, state }) => keyOf(handleState) !== 'STORE_OUT' && keyOf(state) !== 'NOAUDIT',
       run: (page, { id }) => page.addInventory(id),
     },
