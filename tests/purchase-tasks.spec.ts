@@ -28,7 +28,11 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await popup.getByRole('button', { name: 'kg', exact: true }).click()
   await sheet('选择商品').getByText('3号筐（003）').click()
   await task.type('2')
-  await popup.getByText('每（3号筐）毛重').click()
+  // a short phone shows the price, too; a container that wasn't weighed gets the keypad for its weight
+  await page.setViewportSize({ width: 360, height: 640 })
+  await expect(popup.getByText('每（3号筐）单价')).toBeInViewport({ ratio: 1 })
+  await task.enter()
+  await expect(text('皮重不得大于毛重')).toBeVisible()
   await task.type('11.5')
   await popup.getByText('每（3号筐）单价').click()
   await task.type('80')

@@ -122,6 +122,10 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
             ],
             value: page => page.hasAll,
             write: (page, hasAll) => page.setRange(Boolean(hasAll)),
+            async pick(page) {
+              if (!page.hasAll) await page.selectOrganisations()
+              return undefined
+            },
             notes: ({ hasAll, merchants }) =>
               hasAll ? [] : merchants.map(({ name, no }, at) => `${at + 1}.${name}（${no}）`),
             buttons: [
