@@ -135,7 +135,7 @@ export const SelectPurchase = definePicker((given: StaffProps) => ({
   query: () => staffQuery(given),
   fixed: given.purchaseList,
   refuses: refusesDisabled(given.errorState),
-  text: (row: EmployeeRow) => ({ head: `( ${row.no ?? ''} ) ${row.name}` }),
+  text: (row: EmployeeRow) => ({ head: `( ${row.no ?? ''} ) ${row.name ?? ''}` }),
 }))
 
 export const SelectSalesmans = definePicker((given: StaffProps) => ({

@@ -48,7 +48,7 @@ async function takeSchedule({ id, name }: Schedule): Promise<Change> {
   const reply = await reading('加载中', () => $http.get<{ formData?: Parameters }>(`${SCHEDULES}/${id}/update`))
   const found = contentOf(reply)?.formData
   const merchants = (found?.merchants ?? []) as Partial<OrganisationRow>[]
-  const day = (time: unknown) => new DateHelper(String(time)).format()
+  const day = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')
   return {
     header: {
       scheduleId: id,
@@ -101,7 +101,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
       field: 'startTime',
       must: true,
       hint: '请选择活动日期',
-      value: () => form.startTime && `${form.startTime} 至 ${form.endTime}`,
+      value: () => form.startTime && `${form.startTime} 至 ${form.endTime ?? ''}`,
       enabled: () => untilPlanned.enabled() && !form.hasLongTime,
       async pick() {
         const range = await open(SelectDay, { start: form.startTime, end: form.endTime })
