@@ -274,9 +274,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   protected get needsLines(): boolean {
     return true
   }
-  protected get noLines(): string {
-    return '请录入商品'
-  }
+  protected readonly noLines: string = '请录入商品'
 
   /** What the family's save sends in its header beyond the header itself. */
   protected extras(): Partial<VoucherHeader> {

@@ -25,9 +25,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
   // ---- goods ----
 
   override readonly searchForm: Parameters = {}
-  override get pickerType(): string {
-    return 'GOODS_ADJUST'
-  }
+  override readonly pickerType: string = 'GOODS_ADJUST'
   override pickerScope(): Parameters {
     return { noState: 'DISABLED', orgId: this.chosen[0]?.merchantId }
   }

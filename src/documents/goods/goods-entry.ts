@@ -80,9 +80,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return { orgId: merchantId, warehouseId: this.placeOf().warehouseId, ...(centreId && { merchantId, centreId }) }
   }
   /** The kind of document that the goods picker says it chooses for, where the goods that it offers depend on it. */
-  get pickerType(): string {
-    return this.voucherType
-  }
+  readonly pickerType: string = this.voucherType
   /** Further properties of the goods picker. */
   pickerOptions(): Record<string, unknown> {
     return {}

@@ -65,9 +65,7 @@ export abstract class TagDocument extends DocumentEditMixin {
     form.priceText = priceTypes.find(({ value }) => value === String(form.priceType))?.text ?? form.priceText
   }
 
-  override get pickerType() {
-    return ''
-  }
+  override readonly pickerType = ''
   protected override lookup(code: string) {
     return { code, orgId: this.form.merchantId, 'page.pn': 1, 'page.size': 10 }
   }

@@ -29,9 +29,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     bigType: '0',
   }
 
-  override get pickerType() {
-    return ''
-  }
+  override readonly pickerType = ''
   override pickerOptions() {
     return { goodsType: 'distribut' }
   }

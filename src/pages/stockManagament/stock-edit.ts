@@ -17,9 +17,7 @@ export abstract class StockInEdit extends DocumentEditMixin {
   /** What the popup calls a line's quantity. */
   readonly countLabel: string = '数量'
 
-  override get pickerType() {
-    return ''
-  }
+  override readonly pickerType = ''
 
   control(operation: LineOperation): PricedPopup {
     return new StockInLine(this, operation)
@@ -34,9 +32,7 @@ export abstract class StockOutEdit extends DocumentEditMixin {
   readonly countLabel: string = '数量'
   abstract override readonly batches: Batches
 
-  override get pickerType() {
-    return ''
-  }
+  override readonly pickerType = ''
 
   control(operation: LineOperation): PricedPopup {
     return new StockOutLine(this, operation)

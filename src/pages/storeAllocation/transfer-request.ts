@@ -82,9 +82,7 @@ export class TransferRequest extends TransferEdit {
     }),
   )
 
-  override get pickerType() {
-    return 'BRANCH_TRANSFER'
-  }
+  override readonly pickerType: string = 'BRANCH_TRANSFER'
 
   /** What is only asked for lies nowhere yet: its sender says where he takes it from, and the store where it puts it. */
   override readonly hasLocations = false

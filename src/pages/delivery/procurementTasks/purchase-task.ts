@@ -187,9 +187,7 @@ export class PurchaseTask extends DocumentTask {
   }
 
   override readonly searchForm = goodsToBuy
-  override get pickerType() {
-    return ''
-  }
+  override readonly pickerType = ''
   override pickerScope() {
     return { ...super.pickerScope(), deliveryGroupId: this.form.pickGroupId }
   }

@@ -75,9 +75,7 @@ export default class DeductionRateChange extends PriceAdjustment {
     this.undated = !this.form.effectiveTime
   }
 
-  override get pickerType(): string {
-    return this.voucherType
-  }
+  override readonly pickerType = this.voucherType
   override pickerScope() {
     return { orgId: this.form.merchantId }
   }

@@ -18,9 +18,7 @@ export default class StockOutSumOrder extends CollectEdit {
     ['purchaseId', '请选择经手人'],
   ]
   readonly saveChecks: readonly Check[] = [['warehouseId', '请选择采集仓库']]
-  protected override get noLines() {
-    return '单据明细不能为空'
-  }
+  protected override readonly noLines = '单据明细不能为空'
 
   override readonly searchForm = { noState: 'DISABLED', hasManageStock: true, returnStock: true, returnCentre: true }
   override get hidesPicker() {

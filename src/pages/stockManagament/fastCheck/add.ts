@@ -33,9 +33,7 @@ export default class QuickCount extends CountEdit {
   ]
   readonly saveChecks: readonly Check[] = [...this.nextChecks.slice(0, 2), ['orderTime', '请选择盘点日期']]
 
-  override get pickerType() {
-    return ''
-  }
+  override readonly pickerType = ''
 
   /** A goods that is counted again opens its line: what was counted before is gone on with. */
   override async getScanGoods(code: string) {

@@ -78,9 +78,7 @@ export default class GoodsProcess extends DocumentEditMixin {
   ]
   readonly saveChecks = this.nextChecks
 
-  override get pickerType() {
-    return ''
-  }
+  override readonly pickerType = ''
 
   protected override lookupScope() {
     return { 'page.size': 10, hasStock: true }

@@ -177,9 +177,7 @@ export default class StockAdjust extends DocumentEditMixin {
     const { supplierId: orderSupplierId, warehouseId } = this.form
     return { keyword: code, orderSupplierId, warehouseId }
   }
-  override get pickerType() {
-    return ''
-  }
+  override readonly pickerType = ''
   override pickerScope() {
     return { selfGoods: 1, hasDelivery: 0, showType: 1, warehouseId: this.form.warehouseId }
   }

@@ -17,9 +17,7 @@ export default class TransferHandling extends TransferRequest {
   override get mark(): readonly [string | undefined, string] {
     return [undefined, super.mark[1]]
   }
-  override get pickerType() {
-    return ''
-  }
+  override readonly pickerType = ''
 
   override mayDelete() {
     return false

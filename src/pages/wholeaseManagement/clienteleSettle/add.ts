@@ -106,9 +106,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     ['payNo', '请选择支付方式', 'payName'],
   ]
   readonly saveChecks = []
-  protected override get noLines() {
-    return '当前暂无销售/退货单！'
-  }
+  protected override readonly noLines = '当前暂无销售/退货单！'
 
   override may(action: string): boolean {
     return hasPermission(action, 'mobile:wholesales:wholesaleSettlement:')

@@ -22,7 +22,6 @@ import { toast, toastSuccess } from '@/platform/overlay'
 import { MallOrderLine } from './controlGood'
 
 const FOLDER = '/pages/wholesaleMall/mallOrders'
-const NO_LINES = 'SPU不能为空!'
 
 /** A line that doesn't say whether it lies ready, such as a new one, counts as ready. */
 const isOpen = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
@@ -69,9 +68,7 @@ export class MallOrder extends DocumentTask {
   }
 
   override readonly numbers = ['count', 'realAmount', 'avgPrice', 'giftAmount'] as const
-  protected override get noLines() {
-    return NO_LINES
-  }
+  protected override readonly noLines = 'SPU不能为空!'
   protected override post(_: unknown, { details }: Pick<VoucherSaveBody, 'details'>): Promise<SaveReply> {
     return $http.postJSON(`wsmall/wxOrders/${encodeURIComponent(this.selectId)}/update`, { order: this.form, details })
   }
@@ -137,9 +134,7 @@ export class MallOrder extends DocumentTask {
   // ---- goods ----
 
   override readonly searchForm: Parameters = { wxType: 'WS', hasSpec: 0 }
-  override get pickerType() {
-    return ''
-  }
+  override readonly pickerType = ''
   override pickerScope() {
     return { orgId: this.form.merchantId }
   }
@@ -164,7 +159,7 @@ export class MallOrder extends DocumentTask {
   }
   override async deleteOne(line: GoodsLine) {
     if (this.tableData.length > 1) await super.deleteOne(line)
-    else toast(NO_LINES)
+    else toast(this.noLines)
   }
 
   // ---- the lines on the screen ----

@@ -38,9 +38,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   override get pickLabel() {
     return '选择集合'
   }
-  protected override get noLines() {
-    return '请录入商品集合'
-  }
+  protected override readonly noLines = '请录入商品集合'
 
   private get type() {
     return ladderType(this.form.ladderGroupType)
