@@ -91,7 +91,6 @@ test('a wholesale order becomes a sale, once; what was chosen for it outlives th
   await button('更多').last().click()
   await button('生成销售单').click()
   await sale.pick('出货仓库', '选择仓库', '门店仓')
-  await sale.pick('经手人', '选择经手人', '陈文静')
 
   // closed without a save, and taken up again from the list
   await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('mallOrders/salesOrder'))
@@ -99,6 +98,7 @@ test('a wholesale order becomes a sale, once; what was chosen for it outlives th
   await button('订单管理').last().click()
   await button('继续').click()
   await button('保存').click()
+  await sale.pick('经手人', '选择经手人', '陈文静')
   await page.getByPlaceholder('请输入送货人').fill('小李')
   await button('下一步：录入单据明细').click()
   await button('保存').click()
