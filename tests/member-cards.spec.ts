@@ -28,7 +28,13 @@ test('a new card is opened, found by its phone, charged once although the answer
   await expect(card).toContainText('110.00剩余金额')
 
   await button('充减储值').click()
-  await page.getByLabel('充值金额').last().fill('50')
+  const amount = page.getByLabel('充值金额').last()
+  await amount.click()
+  // the phone's keyboard takes half of the screen
+  await page.setViewportSize({ width: 360, height: 360 })
+  await expect(amount).toBeInViewport({ ratio: 1 })
+  await amount.fill('50')
+  await page.setViewportSize({ width: 390, height: 844 })
   await button('请选择付款方式').click()
   await sheet('选择付款方式').getByText('微信支付').click()
   await office('on', { path: 'member/member/recharge', drop: true })
