@@ -10,7 +10,8 @@ test('goods near their date are reduced, and each piece gets its label', async (
   await document.pick('所属机构', '选择组织机构', '人民路店')
   await button(/00:00 ~ 23:59/).click()
   await sheet('时间段').getByRole('button', { name: '确定' }).click()
-  await expect(button(/00:00 ~ 00:00/)).toBeVisible()
+  // the whole day isn't lost by a look at it
+  await expect(button(/00:00 ~ 23:59/)).toBeVisible()
   await button('下一步：录入单据明细').click()
 
   await document.scan('100001')

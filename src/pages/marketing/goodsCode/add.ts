@@ -53,7 +53,6 @@ export default class GoodsCode extends DocumentEditMixin {
   override readonly prints = true
   override readonly leavesToHeader = true
   override readonly searchForm = {}
-  private lastHours = { start: '00:00', end: '00:00' }
 
   readonly headerRows = [
     organisation('所属机构'),
@@ -63,11 +62,10 @@ export default class GoodsCode extends DocumentEditMixin {
       field: 'foundTime',
       value: ({ form }) => form.foundTime?.join(' ~ '),
       hint: '请输入时间段',
-      pick: async () => {
-        const hours = await open(SelectTimes, { title: '时间段', ...this.lastHours })
-        if (!hours) return undefined
-        this.lastHours = hours
-        return { header: { foundTime: [hours.start, hours.end] } }
+      async pick({ form }) {
+        const [start = '00:00', end = '00:00'] = form.foundTime ?? []
+        const hours = await open(SelectTimes, { title: '时间段', start, end })
+        return hours && { header: { foundTime: [hours.start, hours.end] } }
       },
     },
     shownOnly('折扣范围', 'targetTypeText', { must: true }),
