@@ -90,7 +90,7 @@ export class WriteOff extends Behaviour {
       // it is asked for again as soon as the user goes on
       this.found = ''
       if (reply) toastFailure(reply.message || '查询失败')
-    } else if (!this.coupon) toast('暂无信息')
+    } else if (!this.coupon) toastFailure('暂无信息')
   }
 
   async writeOff(): Promise<void> {
