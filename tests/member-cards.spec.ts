@@ -8,7 +8,11 @@ test('a new card is opened, found by its phone, charged once although the answer
   await signIn(page, 'lin', '#/pages/pagesMemberCard/memberCard/index')
   const { button, sheet, text } = new DocumentSteps(page)
   const cards = page.locator('footer').filter({ hasText: '总卡数' })
-  await expect(cards).toContainText('总卡数：40绑定卡数：39')
+  await page.getByLabel('请输入会员卡信息').fill('13800000002')
+  await button('查询').click()
+  await expect(cards).toContainText('总卡数：3')
+  await button('重置').click()
+  await expect(cards).toContainText('总卡数：45绑定卡数：44')
 
   await button('添加会员').click()
   await page.getByLabel('手机号').fill('13700000001')
@@ -21,7 +25,7 @@ test('a new card is opened, found by its phone, charged once although the answer
   await page.getByLabel('密码确认').fill('2468')
   await button('保存信息').dblclick()
   await expect(page.getByText('开卡成功')).toBeVisible()
-  await expect(cards).toContainText('总卡数：41')
+  await expect(cards).toContainText('总卡数：46')
 
   await page.getByRole('button', { name: /沈小燕/ }).click()
   const card = page.getByRole('region', { name: '会员卡' })

@@ -26,7 +26,6 @@ interface Card extends Row {
   deposit: number
   password: string
   source: string
-  createAt: string
   endTime: string
 }
 
@@ -96,8 +95,6 @@ function exampleCards(now: Date): Card[] {
     ...{ id: String(8001 + i), memberId: String(9001 + i), sn: String(8_800_000_001 + i), cardTypeId: types[type]!.id },
     ...{ state: inState('NORMAL'), memberName, phone, areaId: '1', amount: 100 + i, giftAmount: 0, point: 30 + i },
     ...{ deposit: 10, password: '123456', source: 'POS', birthday: '', gender: '' },
-    // the first ones were opened long ago
-    createAt: timeText(addDays(now, i < 5 ? -300 : 0)),
     ...{ startTime: dayText(addDays(now, -300)), endTime: dayText(addDays(now, 800)) },
     ...more,
   }))
@@ -343,19 +340,18 @@ function openCard({ call: { params }, desk, user }: Parameters<Handler>[0]): Tol
     ...{ memberId: `m${phone}`, sn, cardTypeId, state: inState('NORMAL'), memberName: name ?? '', phone, areaId: '1' },
     ...{ amount, giftAmount: Number(params.giftAmount ?? 0), point: Number(params.giftPoint ?? 0) },
     ...{ deposit: Number(params.deposit ?? 0), password: password ?? '', source: 'XCX', birthday, gender },
-    ...{ createAt: timeText(now), startTime: dayText(now), endTime: dayText(addDays(now, 365)) },
+    ...{ startTime: dayText(now), endTime: dayText(addDays(now, 365)) },
   })
   record(card, now, 'openCard', '开卡', { name, phone, depositAmount: card.deposit })
   return new Told('开卡成功')
 }
 
 const routes: Routes = {
-  /** Cards opened within the days asked for. */
+  /** All cards: the day that is sent along narrows nothing. */
   'GET members/memberCard/queryMemberCards': ({ call: { params } }) => {
     const { keyword = '', typeId, source, state = '0', validateTime } = params
     const found = cards().all.filter(
       card =>
-        inDays(card.createAt, params) &&
         [card.sn, card.memberName, card.phone].some(text => text.includes(String(keyword))) &&
         (!typeId || card.cardTypeId === typeId) &&
         (!source || card.source === source) &&

@@ -7,11 +7,11 @@ import MemberCardList from '.'
 
 const office = useDesk()
 
-test("the day's cards, searched by type and state, with what they come to", async () => {
+test("the merchant's cards, searched by type and state, with what they come to", async () => {
   const page = makeList(MemberCardList, openScreen('/pages/pagesMemberCard/memberCard/index')) as MemberCardList
   const texts = () => page.totals.map(({ text }) => text)
   await expect.poll(() => page.list.rows.length).toBe(20)
-  expect(texts()).toEqual(['40', '39'])
+  expect(texts()).toEqual(['45', '44'])
   expect(page.balance({ id: '', no: '', amount: 80.1, giftAmount: 20.2 })).toBe(100.3)
 
   const [, , type, , state] = page.form.fields

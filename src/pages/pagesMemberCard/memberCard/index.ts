@@ -89,7 +89,7 @@ const kind: ListKind = {
     ),
 }
 
-/** The member cards of the day on which the list was opened. */
+/** The merchant's member cards. Each request says on which day the list was opened. */
 export default class MemberCardList extends DocumentListMixin {
   static readonly kind = kind
   private readonly day = presetRange(TODAY)
