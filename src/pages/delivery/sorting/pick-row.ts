@@ -20,17 +20,11 @@ interface Receiver {
 /** One goods for one store. */
 export interface PickLine extends GoodsLine, Receiver {}
 
+/** What a row says of its goods, and a line may leave out. */
+const headFields = ['no', 'code', 'name', 'img', 'goodsSpec', 'boxedNum', 'unit', 'hasWeigh'] as const
+
 /** A goods with the stores that want it, or a store with the goods that it wants. */
-export interface PickRow extends Receiver {
-  goodsItemId?: string
-  no?: string
-  code?: string
-  name?: string
-  img?: string
-  goodsSpec?: string
-  boxedNum?: Numeric
-  unit?: string
-  hasWeigh?: Numeric
+export interface PickRow extends Receiver, Pick<GoodsLine, 'goodsItemId' | (typeof headFields)[number]> {
   spell?: string
   merchantLinker?: string
   merchantPhone?: string
@@ -49,8 +43,6 @@ export const receiverName = ({ merchantName, customerName }: Receiver): string =
   [merchantName, customerName].filter(Boolean).join(' ')
 export const receiverNo = ({ merchantNo, customerNo }: Receiver): string =>
   [merchantNo, customerNo].filter(Boolean).join(' ')
-
-const headFields = ['no', 'code', 'name', 'img', 'goodsSpec', 'boxedNum', 'unit', 'hasWeigh'] as const
 
 /** A line as it is picked: what it lacks comes from its goods' row, and from what nobody has said otherwise. */
 export function opened(line: PickLine, row: PickRow): PickLine {
