@@ -3,7 +3,7 @@ import { Behaviour } from '@/common/behaviour'
 import { amountFormat, countFormat, HIDDEN, priceFormat, toNumber } from '@/common/number-format'
 import { hidesPrice, type PriceKind } from '@/common/session'
 import { type GoodsLine, keyOf, type LineOperation, type VoucherSettings } from '@/common/voucher'
-import { toast } from '@/platform/overlay'
+import { moved, toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { isMissing, isSet } from '@/rules/amounts'
 import type { Batches } from './batches'
@@ -251,6 +251,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     const putBack = Object.entries(line).filter(([field, value]) => value !== settled[field as LineField])
     this.goodMsg = { ...typed, ...Object.fromEntries(putBack) }
     this.replaces = true
+    // the second half of a double tap would store a figure that nobody has seen yet
+    if (putBack.length > 0) moved()
     return undefined
   }
 

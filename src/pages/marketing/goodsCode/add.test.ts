@@ -70,8 +70,11 @@ test('rate and price stay together, whatever is typed', async () => {
   expect([overlay.toast, page.tableData]).toEqual(['折扣必须大于0', []])
 
   await typeInto(popup, 'discountRate', '150')
+  const { moved } = overlay
   await typeInto(popup, 'discountCount', 'enter')
   expect([overlay.toast, ...line()]).toEqual(['折扣率不能大于100%', 100, '12.50', 1])
+  // a double tap doesn't take what the first half has put back
+  expect(overlay.moved).toBe(moved + 1)
   await typeInto(popup, 'discountRate', '85', '8', '')
   await typeInto(popup, 'discountCount', '')
   await press(popup, '.')
