@@ -84,6 +84,7 @@ test("a store's request is sorted on a screen that only its address opens", asyn
   await task.text('人民路店').click()
   await task.type('20')
   await task.enter()
+  await expect(task.text('净重合计：20.00kg')).toBeVisible()
   await page.goBack()
   await expect(task.text('已拣货重量：20.000')).toBeVisible()
 })
