@@ -1,10 +1,10 @@
 /** Between a centre and its stores: what these ask for or send back, and what is delivered. */
 
 import { findGoodsItem } from '../company/goods.ts'
-import { findOrganisation } from '../company/master.ts'
+import { findOrganisation, headOfficeId } from '../company/master.ts'
 import { makeLine, stockCount } from '../company/stock.ts'
 import type { Part, Routes } from '../desk/desk.ts'
-import type { DocumentType } from '../documents/document-type.ts'
+import type { Books, DocumentType } from '../documents/document-type.ts'
 import { costs, pick } from '../documents/example-fields.ts'
 import type { Row } from '../protocol/http.ts'
 import { addDays, dayText } from '../protocol/time.ts'
@@ -26,6 +26,15 @@ const fromCentre = (n: number, _: Date, merchantId: string) => {
   const centreId = findOrganisation(merchantId)?.centreId || '101'
   const states = { statementState: pick(['NORMAL', 'SETTLED'], n), settleState: pick(['NORMAL', 'PAYOFF'], n) }
   return { centreId, centreWarehouseId: `${centreId}${(n % 4) + 1}`, ...states }
+}
+
+/** What is delivered or returned has been asked for, by anybody but the head office. */
+const asked = (type: string) => (n: number, now: Date, merchant: string, books: Books) => {
+  const own = fromCentre(n, now, merchant)
+  if (merchant === headOfficeId) return own
+  const open = [...books.ofType(type).values()].filter(({ voucher }) => voucher.hasNoDelivery)
+  const { id, no, centreId, centreWarehouseId, merchantId, warehouseId } = pick(open, n).voucher
+  return { ...own, centreId, centreWarehouseId, merchantId, warehouseId, applyVouchers: JSON.stringify([{ id, no }]) }
 }
 
 /** Some requests are being picked by now, and wait for nobody else. */
@@ -63,7 +72,7 @@ const types: Record<string, DocumentType> = {
     },
     header: () => ({ confirmState: 'NO' }),
     steps: { confirm: { field: 'confirmState', from: ['NO'], to: 'FINISH', refusal: '配送单已验收' } },
-    example: fromCentre,
+    example: asked('SL_REQUIRE_APPLY'),
     exampleLine: ({ count }) => ({ applyCount: count }),
     madeFrom: 'applyVouchers',
   },
@@ -75,7 +84,7 @@ const types: Record<string, DocumentType> = {
       deliveryOrderUpdateAmount: 'true',
       voucherQualityPeriod: 'false',
     },
-    example: fromCentre,
+    example: asked('SL_REFUND_APPLY'),
     exampleLine: ({ count }) => ({ requireCount: count }),
     madeFrom: 'applyVouchers',
   },
