@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilKept } from './office'
 
 test('a goods is made at the shelf, looked at, changed, deleted', async ({ page }) => {
   await signIn(page)
@@ -38,7 +38,7 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page 
 
   // the app is closed before the save: the list offers what was entered
   await expect.poll(() => page.evaluate(() => localStorage.getItem('drafts'))).toContain('青柠气泡水')
-  await page.waitForTimeout(500)
+  await untilKept(page, /"supplierId":"\d/)
   await signIn(page)
   await steps.button('商品档案').last().click()
   await steps.button('继续').click()

@@ -38,3 +38,18 @@ export async function signIn(
   await page.getByRole('button', { name: '登录', exact: true }).click()
   if (!address) await expect(page.getByText('常用功能')).toBeVisible()
 }
+
+/** Waits until the unsaved work that the device keeps holds this: whoever closes the app then loses nothing. */
+export const untilKept = (page: Page, text: RegExp) =>
+  expect.poll(() => page.evaluate(readKept), { message: `${text} is kept` }).toMatch(text)
+
+const readKept = () =>
+  new Promise<string>((resolve, reject) => {
+    const opening = indexedDB.open('work')
+    opening.onerror = () => reject(opening.error)
+    opening.onsuccess = () => {
+      const reading = opening.result.transaction('records').objectStore('records').getAll()
+      reading.onsuccess = () => resolve(reading.result.join())
+      opening.result.close()
+    }
+  })

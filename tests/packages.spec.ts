@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilKept } from './office'
 
 /** From the menu to what belongs to a goods: its packages, or its price levels. */
 async function open(page: Page, no: string, list: '包装管理' | '价格分级') {
@@ -81,7 +81,7 @@ test('what was entered outlives the app; a goods that is in stock becomes a pack
 
   // the app is closed before the save: the list offers what was entered
   await expect.poll(() => page.evaluate(() => localStorage.getItem('drafts'))).toContain('苏打饼干')
-  await page.waitForTimeout(500)
+  await untilKept(page, /"ratio":"12"/)
   await signIn(page)
   await open(page, '100004', '包装管理')
   await steps.button('继续').click()
