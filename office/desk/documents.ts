@@ -48,23 +48,23 @@ export const stepRoutes = (address: string, ...steps: readonly string[]): Routes
     ]),
   )
 
-/** The document protocol. Families that speak it under an address of their own take these routes with that address. */
-export const documentRoutes = (address = 'voucher/vouchers'): Routes => ({
-  [`GET ${address}`]: ({ call, desk, user }) => desk.documents.page(call.params, user),
+/** The document protocol. */
+const documentRoutes: Routes = {
+  'GET voucher/vouchers': ({ call, desk, user }) => desk.documents.page(call.params, user),
 
-  [`GET ${address}/optionData`]: ({ call, desk, user }) =>
+  'GET voucher/vouchers/optionData': ({ call, desk, user }) =>
     desk.documents.load(String(call.params.voucherType ?? ''), undefined, user).optionData,
 
-  [`GET ${address}/create`]: ({ call, desk, user }) =>
+  'GET voucher/vouchers/create': ({ call, desk, user }) =>
     desk.documents.load(String(call.params.voucherType ?? ''), undefined, user),
 
-  [`GET ${address}/:id/update`]: ({ call, desk, user }, id) => {
+  'GET voucher/vouchers/:id/update': ({ call, desk, user }, id) => {
     const stored = desk.documents.find(id, call.params.voucherType)
     const exceptionDetails = orderedExceptions(desk, stored.details)
     return { ...desk.documents.load(stored.type, stored, user), ...(exceptionDetails && { exceptionDetails }) }
   },
 
-  [`POST ${address}/create`]: context => {
+  'POST voucher/vouchers/create': context => {
     const { desk, user, call } = context
     const {
       voucher = {},
@@ -78,7 +78,7 @@ export const documentRoutes = (address = 'voucher/vouchers'): Routes => ({
     return { ...reply, ...(exceptionDetails && { exceptionDetails }) }
   },
 
-  [`POST ${address}/:id/audit`]: (context, id) => {
+  'POST voucher/vouchers/:id/audit': (context, id) => {
     const { desk, user, call } = context
     const stored = desk.documents.find(id, call.params.voucherType)
     return perform(context, 'audit', stored, () => {
@@ -87,20 +87,20 @@ export const documentRoutes = (address = 'voucher/vouchers'): Routes => ({
     })
   },
 
-  [`POST ${address}/confirmSave`]: ({ call, desk }) => entered(desk, 'confirm', call.body as Row),
-  [`POST ${address}/:id/reAuditSave`]: ({ call, desk }) => entered(desk, 'reAudit', call.body as Row),
-  ...stepRoutes(address, 'confirm', 'reAudit'),
+  'POST voucher/vouchers/confirmSave': ({ call, desk }) => entered(desk, 'confirm', call.body as Row),
+  'POST voucher/vouchers/:id/reAuditSave': ({ call, desk }) => entered(desk, 'reAudit', call.body as Row),
+  ...stepRoutes('voucher/vouchers', 'confirm', 'reAudit'),
 
-  [`POST ${address}/:id/callback`]: ({ call, desk }, id) => {
+  'POST voucher/vouchers/:id/callback': ({ call, desk }, id) => {
     desk.documents.recall(desk.documents.find(id, call.params.voucherType))
     return null
   },
 
-  [`DELETE ${address}/:id`]: ({ call, desk }, id) => {
+  'DELETE voucher/vouchers/:id': ({ call, desk }, id) => {
     desk.documents.remove(desk.documents.find(id, call.params.voucherType))
     return null
   },
-})
+}
 
 /** What a task's last poll answers, and every later one too. */
 function finish(task: Task): Row {
@@ -127,4 +127,4 @@ const taskRoutes: Routes = {
   },
 }
 
-export const documents: Part = { routes: { ...documentRoutes(), ...taskRoutes } }
+export const documents: Part = { routes: { ...documentRoutes, ...taskRoutes } }
