@@ -1,7 +1,10 @@
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { contentOf, isDone, sending } from '@/common/http'
+import type { GoodsLine, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/editor/document-edit'
+import { fingerprint } from '@/documents/editor/fingerprint'
 import { ASK_TO_LEAVE } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
+import { toastFailure } from '@/platform/overlay'
 import type { Card, Head, Task } from './task'
 
 /**
@@ -37,6 +40,24 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
 
   protected override async confirmSave(): Promise<boolean> {
     return ask('是否确认保存?')
+  }
+  /** Learns how the task lies on the server: somebody else may have finished it, or saved other lines. */
+  protected async lookAgain(): Promise<VoucherLoadReply | undefined> {
+    const reply = await sending('加载中...', () => this.fetchVoucher())
+    const content = contentOf(reply)
+    if (this.left) return undefined
+    if (content?.voucher) return content
+    if (reply) toastFailure((!isDone(reply) && reply.message) || '加载失败')
+    return undefined
+  }
+  /** A save sends every line: what was saved from another phone meanwhile is not written over unasked. */
+  protected async mayReplace(now: VoucherLoadReply): Promise<boolean> {
+    const same = !this.base || this.base === fingerprint(now, this.setsPrices)
+    return same || ask('单据已被他人修改，是否以未保存的内容继续?')
+  }
+  protected override async save(body: VoucherSaveBody): Promise<boolean> {
+    const now = await this.lookAgain()
+    return now !== undefined && (await this.mayReplace(now)) && super.save(body)
   }
   /** Whatever is saved was there before. */
   protected override isNamed() {

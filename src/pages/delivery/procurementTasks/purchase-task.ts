@@ -1,15 +1,12 @@
 import { $calculate } from '@/common/calculate'
-import { contentOf, isDone, sending } from '@/common/http'
 import { amountFormat, countFormat, priceFormat } from '@/common/number-format'
 import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader, type VoucherLoadReply } from '@/common/voucher'
-import { fingerprint } from '@/documents/editor/fingerprint'
 import { goodsToBuy } from '@/documents/editor/purchase-edit'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
 import { Handling } from '@/documents/tasks/handling'
 import { type Card, containing, type Head, type Tool, tintOf } from '@/documents/tasks/task'
 import { flattenEnums } from '@/forms/reply-fields'
-import { ask } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { isNamed } from '@/rules/best-match'
 import { isWeighed } from '@/rules/weights'
@@ -61,17 +58,12 @@ export class PurchaseTask extends DocumentTask {
     return true
   }
 
-  /** Learns how the task lies on the server: somebody else may have finished it, or saved other lines. */
-  private async lookAgain(): Promise<VoucherLoadReply | undefined> {
-    const reply = await sending('加载中...', () => this.fetchVoucher())
-    const content = contentOf(reply)
-    if (this.left) return undefined
-    if (!content?.voucher) {
-      if (reply) toastFailure((!isDone(reply) && reply.message) || '加载失败')
-      return undefined
+  protected override async lookAgain(): Promise<VoucherLoadReply | undefined> {
+    const content = await super.lookAgain()
+    if (content?.voucher) {
+      const { handleState, handleStateText } = flattenEnums(content.voucher)
+      Object.assign(this.form, { handleState, handleStateText })
     }
-    const { handleState, handleStateText } = flattenEnums(content.voucher)
-    Object.assign(this.form, { handleState, handleStateText })
     return content
   }
 
@@ -104,18 +96,12 @@ export class PurchaseTask extends DocumentTask {
     return { state: this.form.state }
   }
   protected override async confirmSave() {
-    return (this.finishing || (await super.confirmSave())) && this.mayReplace()
+    return this.finishing || super.confirmSave()
   }
-  /** A save sends every line: what was saved from another phone meanwhile is not written over unasked. */
-  private async mayReplace(): Promise<boolean> {
-    const now = await this.lookAgain()
-    if (!now) return false
-    if (!this.handling.open) {
-      toastFailure(`单据${this.form.handleStateText}，保存失败`, 3000)
-      return false
-    }
-    const same = !this.base || this.base === fingerprint(now, this.setsPrices)
-    return same || ask('单据已被他人修改，是否以未保存的内容继续?')
+  protected override async mayReplace(now: VoucherLoadReply) {
+    if (this.handling.open) return super.mayReplace(now)
+    toastFailure(`单据${this.form.handleStateText}，保存失败`, 3000)
+    return false
   }
 
   override bar() {

@@ -94,6 +94,27 @@ test('the last line stays, and an order that was cancelled meanwhile keeps what 
   expect([overlay.toast, page.unsaved, bar(page)]).toEqual(['保存成功', false, [['保存', true]]])
 })
 
+test("a colleague's changes are written over only once the user agrees, also on the way to ready", async () => {
+  const [page, other] = [await opened(), await opened()]
+  await enterLine(other, other.tableData[0]!, { count: '7' })
+  await save(other)
+  await enterLine(page, page.tableData[1]!, { count: '2' })
+  const sending = async (send: () => unknown, goesOn: boolean) => {
+    const sent = send()
+    await say(true)
+    expect(await say(goesOn)).toBe('单据已被他人修改，是否以未保存的内容继续?')
+    await sent
+    return [page.unsaved, (await desk.requests('8801/update')).length]
+  }
+  expect(await sending(() => page.saveOrder('NOAUDIT'), false)).toEqual([true, 1])
+  expect(await sending(() => page.head.handling?.choose(), true)).toEqual([false, 2])
+  // that it is ready now is the user's own doing
+  await vi.waitFor(() => expect(page.base).not.toBe(''))
+  await enterLine(page, page.tableData[1]!, { count: '3' })
+  await save(page)
+  expect(page.unsaved).toBe(false)
+})
+
 test('an order goes back once, and as a whole, also when the answer is lost', async () => {
   const page = await opened('8801', { return: '1' })
   expect([page.still, page.card(page.tableData[0]!).remove, bar(page)]).toEqual([
