@@ -9,7 +9,7 @@ interface TagLayout {
   /** In millimetres. */
   pagewidth: number | string
   pageheight: number | string
-  details?: readonly TagElement[]
+  details: readonly TagElement[]
 }
 
 interface TagElement {
@@ -40,15 +40,16 @@ function elementOf(element: TagElement, line: GoodsLine): string[] {
 }
 
 /** The printer's commands for a line's label: one, however many tags the line asks for. */
-export const tagOf = ({ pagewidth, pageheight, details = [] }: TagLayout, line: GoodsLine): string =>
+export const tagOf = ({ pagewidth, pageheight, details }: TagLayout, line: GoodsLine): string =>
   label(
     [Number(pagewidth), Number(pageheight)],
     4,
     details.flatMap(element => elementOf(element, line)),
   )
 
-/** A layout out of its JSON text; nothing if it is none. */
+/** A layout out of its JSON text; nothing if it is none, or has nothing on it. */
 export function layoutIn(config: string | undefined): TagLayout | undefined {
   const layout = parseJson<TagLayout>(config)
-  return layout && Number(layout.pagewidth) > 0 && Number(layout.pageheight) > 0 ? layout : undefined
+  const isSized = Number(layout?.pagewidth) > 0 && Number(layout?.pageheight) > 0
+  return isSized && layout?.details?.length ? layout : undefined
 }

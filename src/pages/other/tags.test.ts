@@ -42,6 +42,9 @@ test('a label says what its layout asks for, and nothing that is typed becomes a
   const codes = ['CODE_39', 'EAN13'].map(codeType => ({ ...layout.details[2]!, codeType }))
   expect(tagOf({ ...layout, details: codes }, line).match(/"(39|EAN13)"/g)).toEqual(['"39"', '"EAN13"'])
   expect([layoutIn('{"pagewidth":0}'), layoutIn('nonsense')]).toEqual([undefined, undefined])
+  // a label for each line would come out blank
+  const stored = (details: unknown) => layoutIn(JSON.stringify({ ...layout, details }))
+  expect([stored(layout.details), stored([]), stored(null)]).toEqual([layout, undefined, undefined])
 })
 
 async function filled(folder: string) {
