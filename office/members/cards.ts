@@ -224,6 +224,7 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
       const amount = Number(params.amount ?? 0)
       const target = cards().all.find(({ sn }) => sn === params.targetNo)
       if (!target) throw new Refusal('转入会员卡不存在')
+      if (isIn(target, 'RETURNED')) throw new Refusal('转入会员卡已退卡')
       if (target.id === params.cardId) throw new Refusal('不能转入同一张会员卡')
       if (!(amount > 0)) throw new Refusal('转账金额必须大于0')
       const card = change(params, before => {
