@@ -1,9 +1,9 @@
+import { round } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
 import { type Category, current, type Enumerated, type Goods } from './catalogue.ts'
 import { brands, hugeSupplierId, suppliers } from './master.ts'
 
 const option = (key: string, text: string): Enumerated => ({ key, text })
-const round = (value: number, decimals = 2) => Number(value.toFixed(decimals))
 
 /** Top / middle / leaf category | unit | specifications | purchase price of the first | shelf life in days | names */
 const catalogue = `

@@ -1,13 +1,12 @@
 /** The record of a goods, with all that its form knows: made up from the goods until somebody saves it. */
 
 import { pinyin } from 'pinyin-pro'
+import { round } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { current, type Enumerated, type Goods } from './catalogue.ts'
 import { findCustomer, ownPrice } from './customers.ts'
 import { everyGoods, findCategory, findGoods, findShared, goods, goodsStates, goodsTypes, hasCode } from './goods.ts'
 import { findSupplier, storeGroups } from './master.ts'
-
-const round = (value: number) => Number(value.toFixed(2))
 
 const levelled = (field: string, first: number, from: 0 | 1, count: number, value: (level: number) => number) =>
   Object.fromEntries(

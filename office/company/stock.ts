@@ -1,12 +1,11 @@
 /** What lies where: stock, batches and storage locations. Figures are computed, so they never change. */
 
+import { round } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
 import { addDays, dayText } from '../protocol/time.ts'
 import { current, type Goods } from './catalogue.ts'
 import { findGoods, findGoodsItem, goods } from './goods.ts'
 import { findWarehouse, organisations, type Warehouse } from './master.ts'
-
-const round = (value: number, decimals = 2) => Number(value.toFixed(decimals))
 
 /** A number from 0 to 1 that is always the same for the same words. */
 function chance(...words: unknown[]): number {

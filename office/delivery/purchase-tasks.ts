@@ -7,11 +7,8 @@ import type { Context, Part, Routes } from '../desk/desk.ts'
 import { stepRoutes } from '../desk/documents.ts'
 import type { Books, DocumentType, Step } from '../documents/document-type.ts'
 import { money, pick } from '../documents/example-fields.ts'
+import { number, total } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
-
-const number = (value: unknown) => Number(value) || 0
-const total = (lines: readonly Row[], worth: (line: Row) => number) =>
-  money(lines.reduce((sum, line) => sum + worth(line), 0))
 
 const isWeighed = (one: Goods) => one.goodsType.key === goodsTypes.WEIGH.key
 const normal = goods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)

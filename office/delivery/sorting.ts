@@ -10,10 +10,10 @@ import { stepRoutes } from '../desk/documents.ts'
 import type { DocumentType, Step, Stored } from '../documents/document-type.ts'
 import { pick } from '../documents/example-fields.ts'
 import { withTexts } from '../documents/header.ts'
+import { number } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { kept } from '../protocol/kept.ts'
 
-const number = (value: unknown) => Number(value) || 0
 const rounded = (value: number) => Number(value.toFixed(4))
 const total = (lines: readonly Row[], field: string) =>
   rounded(lines.reduce((sum, line) => sum + number(line[field]), 0))

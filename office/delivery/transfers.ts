@@ -6,6 +6,7 @@ import { batches, goodsRow } from '../company/stock.ts'
 import type { Part, Routes } from '../desk/desk.ts'
 import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
 import { costs, money, pick } from '../documents/example-fields.ts'
+import { total } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 
 const stores = ['111', '112', '113']
@@ -20,8 +21,6 @@ const fromNeighbour = (n: number, _: Date, merchantId: string) => {
 const handler = { purchaseId: '3001', purchaseName: findEmployee('3001')?.name }
 const accepted = (by: string, time: string) => ({ confirmName: by, confirmTime: time })
 const differs = ({ count, confirmCount }: Row) => Number(confirmCount ?? 0) !== Number(count)
-const total = (lines: readonly Row[], worth: (line: Row) => number) =>
-  money(lines.reduce((sum, line) => sum + worth(line), 0))
 
 /** What the sender has of a goods by now. */
 const inStock = ({ goodsItemId }: Row, { outWarehouseId }: Row) => {

@@ -17,6 +17,7 @@ import {
 } from '../company/master.ts'
 import { adjustable, customerPrices } from '../company/records.ts'
 import { batches, goodsRow, locations, stockCount, storage } from '../company/stock.ts'
+import { round } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { paged } from '../protocol/search.ts'
 import type { Part, Routes } from './desk.ts'
@@ -48,8 +49,6 @@ const locationPage = (rows: readonly Row[], query: Row) => {
     query,
   )
 }
-
-const round = (value: number) => Number(value.toFixed(2))
 
 /** What there is of each goods, in one warehouse or in all that the user's organisation has. */
 function stocks(query: Row, orgId: string): Row[] {

@@ -3,6 +3,7 @@
 import { goodsTypes } from '../company/goods.ts'
 import { headOfficeId } from '../company/master.ts'
 import { type User, worksFor } from '../company/users.ts'
+import { number } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { inDays, matches, paged } from '../protocol/search.ts'
 import { dayText, timeText } from '../protocol/time.ts'
@@ -14,8 +15,6 @@ import { enumerations, sum, sums, withNames, withTexts } from './header.ts'
 /** The head office has its documents audited by two people, in this order; elsewhere one audit by anybody is enough. */
 const auditorsOf = ({ voucher }: Stored): readonly string[] =>
   voucher.merchantId === headOfficeId ? ['lin', 'wang'] : []
-
-const number = (value: unknown) => Number(value) || 0
 
 export class Documents implements Books {
   readonly #byType = new Map<string, Map<string, Stored>>()

@@ -2,6 +2,7 @@
 
 import { findCustomer } from '../company/customers.ts'
 import { findEmployee, findOrganisation, findSupplier, findWarehouse } from '../company/master.ts'
+import { number } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
 import type { Texts } from './document-type.ts'
 
@@ -29,7 +30,6 @@ export const enumerations: Texts = {
   planRange: { ALL: '全场盘点', CATEGORY: '类别盘点' },
 }
 
-const number = (value: unknown) => Number(value) || 0
 export const sum = (values: number[]) => Number(values.reduce((total, value) => total + value, 0).toFixed(4))
 
 /** Goods that a centre delivers cost the store nothing here. */

@@ -5,10 +5,9 @@ import { findSupplier, type Organisation, organisations, warehouses } from '../c
 import { existing, recordOf, shown } from '../company/records.ts'
 import { stockCount } from '../company/stock.ts'
 import type { Context, Part, Routes } from '../desk/desk.ts'
+import { round } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
 import { addDays, timeText } from '../protocol/time.ts'
-
-const round = (value: number) => Number(value.toFixed(2))
 
 /** Closed organisations are left out. */
 const places = ({ params }: Context['call']) =>

@@ -5,10 +5,9 @@ import { organisations, suppliers } from '../company/master.ts'
 import { adjustable, changePrices } from '../company/records.ts'
 import type { Part } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
+import { round } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { dayText } from '../protocol/time.ts'
-
-const round = (value: number) => Number(value.toFixed(2))
 
 const fields = (starts: string[]) => (field: string) => starts.some(start => field.startsWith(start))
 

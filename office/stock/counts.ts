@@ -2,11 +2,8 @@
 
 import type { Part, Routes } from '../desk/desk.ts'
 import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
+import { number, total } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
-
-const number = (value: unknown) => Number(value) || 0
-const total = (lines: readonly Row[], worth: (line: Row) => number) =>
-  Number(lines.reduce((sum, line) => sum + worth(line), 0).toFixed(2))
 
 /** The n-th example of another type. */
 const exampleOf = (books: Books, type: string, n: number): Row => [...books.ofType(type).values()][n]?.voucher ?? {}

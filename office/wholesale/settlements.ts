@@ -4,11 +4,11 @@ import type { Context, Part, Routes } from '../desk/desk.ts'
 import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
 import { money, pick } from '../documents/example-fields.ts'
 import { withTexts } from '../documents/header.ts'
+import { number } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { inDays } from '../protocol/search.ts'
 
 const TYPE = 'WHOLESALE_SETTLEMENT'
-const number = (value: unknown) => Number(value) || 0
 const total = (lines: readonly Row[], field: string) => money(lines.reduce((sum, line) => sum + number(line[field]), 0))
 
 const payments = ['现金', '银行转账', '微信支付', '支票'].map((name, i) => ({ no: `0${i + 1}`, name }))
