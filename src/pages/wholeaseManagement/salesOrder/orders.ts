@@ -55,6 +55,7 @@ export const orders = sources({
     })
     // another customer has a salesman of his own
     const other = customer.id !== customerId && page instanceof WholesaleEdit && (await page.readPlan(customer.id))
+    if (other === undefined) return undefined
     return (
       place && {
         header: {
