@@ -265,12 +265,18 @@ test('a server task holds the document until its outcome is known, whatever beco
   await desk.order('task', { polls: 0, code: 3, on: 'save' })
   await page.saveOrder('NOAUDIT')
   expect([page.state, page.unsaved, page.tableData.length]).toEqual(['1', true, 2])
+  // a task may also end the screen: what it has saved isn't kept as unsaved
+  await desk.order('task', { polls: 0, isClose: true, on: 'save' })
+  await page.saveOrder('NOAUDIT')
+  expect(page.unsaved).toBe(false)
 
   const forgotten = { reply: { content: { asyncTaskId: 'forgotten' } }, merge: true, times: 3 }
   await desk.order('on', { path: '/update', ...forgotten })
   const reopened = await open(page.selectId)
-  expect(reopened.readonly).toBe(true)
-  await vi.waitFor(() => expect([reopened.readonly, reopened.tableData.length]).toEqual([false, 1]), 5000)
+  const sent = await desk.requests('vouchers/create')
+  await reopened.saveOrder('NOAUDIT')
+  expect([reopened.readonly, await desk.requests('vouchers/create')]).toEqual([true, sent])
+  await vi.waitFor(() => expect([reopened.readonly, reopened.tableData.length]).toEqual([false, 2]), 5000)
 }, 15_000)
 
 test('lines without a quantity go before an audit, and the rest is saved first', async () => {

@@ -24,6 +24,8 @@ test('a typed code is looked up, and the location that it names exactly is taken
   form.entries[0]!.text = 'A-1'
   expect(await form.submit()).toEqual({ ...line, locationId: 'l1', locationName: 'A-1架', locationNo: 'A-1' })
   expect(placed.locationId).toBe('l2')
+  // where places are fixed, each goods has its own
+  expect(get.mock.lastCall?.[1]).toMatchObject({ code: 'A-1', warehouseId: 'w', goodsId: 'g' })
 })
 
 test('a line that has its location comes back unchanged without a request', async () => {

@@ -46,6 +46,13 @@ test("opens with today's documents and adds page after page to its totals", asyn
   expect(new Set(numbers(page)).size).toBe(page.list.total)
   const sum = page.list.rows.reduce((total, row) => total + Number(row.count), 0)
   expect(page.totals.map(total => total.text).slice(0, 2)).toEqual([String(page.list.total), sum.toFixed(3)])
+
+  // who searches again after midnight finds the new day's
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
+  page.form.apply()
+  const [{ range }, tomorrow] = [page.form.applied, today()]
+  vi.useRealTimers()
+  expect(range?.end).toBe(tomorrow)
 })
 
 test('a document that comes while the user scrolls shows no other one twice', async () => {

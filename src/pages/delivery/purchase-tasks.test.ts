@@ -315,7 +315,7 @@ test('goods come by scanner or picker, each once; a line goes after a question a
   page.search = 'sdb'
   await popup.changeValue('enter')
   dialogs.at(-1)?.end()
-  expect(page.tableData[2]).toMatchObject({ no: '100050', supplierName: '海蓝', unitCount: '4' })
+  expect(page.tableData[2]).toMatchObject({ no: '100050', supplierId: '2001', supplierName: '海蓝', unitCount: '4' })
   expect(page.rows.length).toBe(3)
 
   await save(page)

@@ -64,6 +64,10 @@ test('a delivery or return goes on with the request that was handed over; lines 
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')
+  // all that it has may go back: only the batch is missing
+  page.editGood(0, { ...page.tableData[0], merchantStockCount: 3 })
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toMatch(/未选择批次号$/)
 
   const order = { ...(await request()), goodsManage: 'ALL', hasOpenLocation: true }
   const delivery = await openEditor('pagesDistribut/distributionOrders', { data: JSON.stringify(order) })

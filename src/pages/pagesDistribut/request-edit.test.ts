@@ -115,6 +115,12 @@ test('Enter and a save wait for a late scheme; a wait that is given up sends not
   const within = page.confirmEdit({ ...line, count: '3' }, -1)
   expect([overlay.masks.length, await within]).toEqual([0, true])
   expect(await page.confirmEdit(line, -1)).toBe(false)
+
+  // what another store is allowed says nothing of this one, however late it comes
+  await desk.order('on', { path: scheme, delay: 50, reply: free(true) })
+  for (const merchantId of ['112', '111']) await page.apply({ header: { merchantId } })
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(await page.confirmEdit(line, -1)).toBe(false)
 })
 
 test('the same store again asks for its warehouse anew; before there are lines another centre keeps the store', async () => {

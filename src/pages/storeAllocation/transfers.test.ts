@@ -87,6 +87,8 @@ test('a store asks another one for goods; another store takes with it what hangs
   await saving
   expect([page.state, page.tableData.length]).toEqual(['2', 1])
 
+  await Promise.all([choose('调出机构', SelectMerchant, { id: '114', name: '和平街店' }), say(true)])
+  expect([page.form.outWarehouseId, page.form.schemeId]).toEqual(['', ''])
   await Promise.all([choose('调入机构', SelectMerchant, { id: '113', name: '中山路店' }), say(true)])
   const { merchantId, warehouseId, outMerchantId, outWarehouseId, schemeId } = page.form
   expect([merchantId, warehouseId, outMerchantId, outWarehouseId, schemeId]).toEqual(['113', '', '', '', ''])
@@ -137,6 +139,10 @@ test('where a colleague is quicker, no second delivery is saved, and none is beg
   const { id: first, no: firstNo } = colleague.form
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.selectId, page.unsaved]).toEqual([`申请单【${no}】已有配送单【${firstNo}】`, '', true])
+  // nor while nobody can say whether there is one
+  await desk.order('on', { path: `${id}/update`, refuse: true })
+  await page.saveOrder('NOAUDIT')
+  expect(page.selectId).toBe('')
   const late = await begin()
   expect([late.selectId, late.state]).toEqual([first, '1'])
   const other = await opened<TransferDelivery>('transfersDeliveryManage')
@@ -229,7 +235,10 @@ test('what has come bears the expenses; changes after the first save go with the
     costDetails: [{ amount: 30 }, {}, {}],
   })
   expect(details).toMatchObject([
-    { count: 3, confirmCount: 1, payPrice: 10, payTotalAmount: 10, costPrice: 12, costTotalAmount: 12 },
+    {
+      ...{ count: 3, confirmCount: 1, totalCheckCount: 1 },
+      ...{ payPrice: 10, payTotalAmount: 10, costPrice: 12, costTotalAmount: 12 },
+    },
     { count: 2, confirmCount: 2, payPrice: 10, payTotalAmount: 20, costPrice: 15, costTotalAmount: 30 },
   ])
   expect([page.state, page.tableData[0]?.confirmCount]).toEqual(['2', 1])

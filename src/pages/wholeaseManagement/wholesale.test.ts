@@ -217,8 +217,10 @@ describe('a sale', () => {
     const page = await filled([goods])
     const choose = async (id: string) => {
       const picked = page.selectDkRow(page.headerRows.find(({ label }) => label === '大客户')!)
-      await answer(SelectClientele, { id, no: 'K', name: '客户' })
+      const { searchForm } = await answer(SelectClientele, { id, no: 'K', name: '客户' })
       await picked
+      // nothing is sold to whose business is frozen
+      expect(searchForm).toEqual({ state: 'NORMAL' })
     }
     await choose('5008')
     expect(page.form).toMatchObject({ customerId: '5008', planName: '', salesmanId: '3301' })

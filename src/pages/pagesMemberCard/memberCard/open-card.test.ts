@@ -137,7 +137,8 @@ describe('opening a card', () => {
     page.enter(row(page, '姓名') as FormRow<OpenCard>, '王丽')
     await coming
     expect(page.form).toMatchObject({ name: '王丽', birthday: '1988-11-02' })
-    await type(page, '手机号', FREE)
+    await office.order('on', { path: 'fetchByPhone', delay: 50 })
+    await Promise.all(['13800000001', FREE].map(phone => type(page, '手机号', phone)))
     expect(page.form).toMatchObject({ name: '王丽', gender: '男', birthday: '', idCard: '' })
 
     storage.setJson('info', { ...userInfo(), xjlEnable: true })

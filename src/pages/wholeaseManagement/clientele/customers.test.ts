@@ -80,7 +80,7 @@ test('his organisations stay chosen, by whatever name they were saved', async ()
     { id: '111', name: '人民路店', no: '0001', merchantId: '111' },
   ])
   await picked
-  expect(chosen).toMatchObject([before])
+  expect([chosen, page.unsaved]).toMatchObject([[before], true])
   page.set({ state: 'DISABLED' })
   expect(await told(page)).toBe('修改成功')
   const { body } = (await desk.requests('5003/update')).at(-1)!

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
@@ -89,6 +90,8 @@ test('other days bring other documents, another customer none of the last', asyn
   await page.apply({ header: { startTime: '2020-01-01' } })
   await page.goAdd()
   expect(lineOf(page, id).currentAmount).toBe('40')
+  const [asked] = (await desk.requests('queryNoSettleOrders')).slice(-1)
+  expect(asked?.query).toEqual({ merchantId: '111', customerId: '5005', startTime: '2020-01-01', endTime: today() })
 
   await page.goBack()
   const choose = (yes: boolean) =>
