@@ -103,7 +103,7 @@ const itself: Party = { id: 'merchantId', name: 'merchantName', offered: () => (
 export const centre: Party = {
   id: 'centreId',
   name: 'centreName',
-  offered: () => ({ title: '配送中心', orgType: '2', searchable: { includeCentre: true } }),
+  offered: () => ({ title: '配送中心', orgType: '2', includeCentre: true }),
 }
 /** A store that the chosen centre serves. */
 export const storeOf = (title: string): Party => ({

@@ -21,7 +21,7 @@ export const tagList = (
   fields: [
     documentNo('keyword'),
     { key: 'title', placeholder: family.summary, icon: 'icondingdan', folded: true },
-    organisationField('机构', {}, { superiorOrg: 2, searchable: { includeCentre: false } }),
+    organisationField('机构'),
     ...fields,
   ],
   states: [noAudit, audited],

@@ -47,11 +47,7 @@ export const wholesaleList = ({
   priceKind: null,
   fields: [
     documentNo('keyword'),
-    organisationField(
-      '批发机构',
-      { placeholder: organisation },
-      { superiorOrg: 2, searchable: { includeCentre: false } },
-    ),
+    organisationField('批发机构', { placeholder: organisation }),
     warehouseField('仓库', { placeholder: warehouse }),
     customerField,
   ],

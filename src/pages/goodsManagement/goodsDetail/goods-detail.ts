@@ -30,11 +30,7 @@ export class GoodsDetail extends Behaviour {
   private fields() {
     const shown = (filter: View['filters'][number]) => () => views[this.tab]!.filters.includes(filter)
     return [
-      organisationField(
-        '机构',
-        { placeholder: '请选择机构门店' },
-        { superiorOrg: 2, searchable: { includeCentre: false } },
-      ),
+      organisationField('机构', { placeholder: '请选择机构门店' }),
       { ...supplierField({ types: '' }), folded: false, shown: shown('supplierId') },
       { ...warehouseField('仓库', { folded: false }), shown: shown('warehouseId') },
     ]

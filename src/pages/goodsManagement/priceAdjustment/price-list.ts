@@ -20,7 +20,7 @@ export const priceList = (title: string, type: string, more: Partial<ListKind> =
   priceKind: null,
   fields: [
     documentNo('keyword'),
-    organisationField('调价机构', {}, { superiorOrg: 2, searchable: { includeCentre: false } }),
+    organisationField('调价机构'),
     optionField('生效状态', modes, { placeholder: '请选择生效方式', name: 'effectiveMode' }),
   ],
   states: [noAudit, audited, inReview],

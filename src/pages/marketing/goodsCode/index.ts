@@ -7,7 +7,7 @@ export default {
   title: '折扣申请单',
   voucherType: 'SL_GOODS_DISCOUNT_CODE',
   priceKind: null,
-  fields: [documentNo(), organisationField('适用机构', {}, { superiorOrg: 2, searchable: { includeCentre: false } })],
+  fields: [documentNo(), organisationField('适用机构')],
   states: [noAudit, audited],
   rows: [field('适用机构', 'merchantName'), day('到期日期', 'expireAt')],
   totals: [],

@@ -46,7 +46,7 @@ export class WriteOff extends Behaviour {
   /** Where the coupon is used, and for what. */
   readonly form = new SearchForm(
     [
-      organisationField('核券机构', { title: '入库机构' }, { superiorOrg: 2, searchable: { includeCentre: false } }),
+      organisationField('核券机构', { title: '入库机构' }),
       { key: 'orderNo', placeholder: '请输入订单编号' },
       { key: 'orderAmount', placeholder: '请输入订单金额', number: true },
       { key: 'goodsNo', placeholder: '请输入商品信息' },
