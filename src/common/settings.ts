@@ -24,6 +24,7 @@ export const settings = {
   serviceAgreement: env.VITE_SERVICE_AGREEMENT || './agreements/service.html',
   privacyAgreement: env.VITE_PRIVACY_AGREEMENT || './agreements/privacy.html',
 
+  // The next two need a host that can start other apps with data: neither browsers nor the packaged phone app are one.
   /** VITE_REPORT_APP_ID: the app that the menu's "报表" opens with the signed-in account. */
   reportAppId: env.VITE_REPORT_APP_ID || '',
   /** VITE_TRUSTED_APP_IDS: the apps that may hand an account over to this one, separated by commas. */

@@ -135,6 +135,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     return this.isNew ? $http.postJSON(this.address, body) : $http.putJSON(this.address, body)
   }
 
+  /** Saves the record, whatever it is: a goods, a category, a member card. */
   async saveGoods(): Promise<void> {
     if (this.show) return
     await this.submit(async () => {

@@ -26,7 +26,7 @@ export interface Note {
 
 /** The entry of a document's goods: how they are found, become lines, and look on the screen. */
 export abstract class GoodsEntry extends VoucherProtocol {
-  /** Whether the header is shown, or the goods. */
+  /** True while the header is shown, false while the goods are entered. */
   hasEntry = true
   /** What a line stands for, when they are counted. */
   readonly lineWord: string = '商品'

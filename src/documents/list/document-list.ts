@@ -181,12 +181,12 @@ export class DocumentListMixin extends Behaviour {
     this.drafts = this.getDrafts()
   }
 
-  /** Opens a document to look at. */
+  /** Opens a document or record of any kind to look at. */
   showMsg(id: string): void {
     void this.openBeside(this.editor, id, { show: '1' })
   }
 
-  /** Opens a document to edit, or a new one. */
+  /** Opens a document or record of any kind to edit, or a new one. */
   addInventory(id = ''): void {
     void this.openBeside(this.editor, id)
   }
