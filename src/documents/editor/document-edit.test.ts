@@ -346,7 +346,7 @@ test('exception rows that name the package or the line find it too; what names n
 
 test('who may not put exceptional goods right can only look at the document from then on', async () => {
   class Watched extends OtherIn {
-    override readonly authorityClean = false
+    override readonly exceptionGoods = 'close'
   }
   const { selectId: id } = await saved()
   await desk.order('exceptions', { stopbuyStates: 1 })

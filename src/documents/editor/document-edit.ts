@@ -370,14 +370,17 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- goods that have changed since they were entered ----
 
-  /** Whether the user may put exceptional goods right, or only look at them. */
-  readonly authorityClean: boolean = true
+  /** The goods that the user has seen last: he is told once. */
+  private seenExceptions = ''
 
   async showExceptions(changeData: ExceptionDetails): Promise<void> {
-    const { authorityClean } = this
+    const { exceptionGoods, seenExceptions: seen } = this
+    this.seenExceptions = JSON.stringify(changeData)
+    if (exceptionGoods === 'tell' && this.seenExceptions === seen) return
+    const authorityClean = exceptionGoods === 'mend'
     const invalid = await open(DkCkOdGoods, { changeData, authorityClean, apply: rows => this.application(rows) })
     if (invalid) this.deleteError(invalid)
-    else if (!authorityClean) {
+    else if (exceptionGoods === 'close') {
       // what he had entered before stays kept
       this.show = true
       this.state = '3'

@@ -111,10 +111,13 @@ export abstract class VoucherProtocol extends Edit {
   protected auditConfirm(): void {}
   /** After a server task that carried the document on. */
   protected taskDone(_action: Action): void {}
-  /** Whether the user hears of goods that have changed since they were entered. */
-  readonly reportsExceptions: boolean = true
+  /**
+   * What comes of goods that have changed since they were entered: the user puts them right before anything else; he may
+   * not, and can only look at the document from then on; he is told of them, and goes on; or nothing.
+   */
+  readonly exceptionGoods: 'mend' | 'close' | 'tell' | 'ignore' = 'mend'
   private exceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
-    return this.reportsExceptions ? exceptionsIn(details) : undefined
+    return this.exceptionGoods === 'ignore' ? undefined : exceptionsIn(details)
   }
   /** Shows what is wrong with the document's goods. */
   abstract showExceptions(details: ExceptionDetails): void
@@ -257,7 +260,7 @@ export abstract class VoucherProtocol extends Edit {
       // the server may hold what is on the screen by now
       this.base = ''
       if (!this.selectId) toastFailure(this.unanswered, 3000)
-      else if (reply) toastFailure(done ? '保存没有收到结果' : reply.message || '保存失败', 3000)
+      else if (reply) toastFailure((!done && reply.message) || '保存没有收到结果', 3000)
     }
     return false
   }
@@ -265,12 +268,11 @@ export abstract class VoucherProtocol extends Edit {
   /** Takes over what the server made of a save or an audit; true when the document lies there as it is on the screen. */
   protected async accepted({ content }: SaveReply, action: Action): Promise<boolean> {
     const exceptions = this.exceptions(content?.exceptionDetails)
-    this.happened(exceptions ? 'flawed' : 'saved')
-    if (exceptions) {
-      void this.readBase()
-      this.showExceptions(exceptions)
-      return false
-    }
+    const isFlawed = exceptions !== undefined && this.exceptionGoods !== 'tell'
+    this.happened(isFlawed ? 'flawed' : 'saved')
+    if (isFlawed) void this.readBase()
+    if (exceptions) this.showExceptions(exceptions)
+    if (isFlawed) return false
     const loaded = await this.init('saved')
     if (loaded) toastSuccess(action === 'AUDIT' ? (this.mark[0] ?? this.form.stateText) : '保存成功')
     if (loaded && action === 'AUDIT' && this.isClosed(this.form)) this.auditConfirm()

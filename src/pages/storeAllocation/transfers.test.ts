@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
+import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
@@ -280,6 +281,35 @@ test('goods of which nothing came are asked about, stay, and bear nothing', asyn
   expect([page.mark[0], page.tableData.length]).toEqual(['待复审', 2])
 })
 
+test('of exceptional goods that were sent the user is told once; they neither go nor hold anything up', async () => {
+  const { id } = await put(delivery!, shipped)
+  await desk.order('exceptions', { stopbuyStates: 1, baseInfo: 1 })
+  const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
+  expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
+  await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
+  await desk.order('exceptions', { dels: 1 })
+  await Promise.all([page.saveOrder('NOAUDIT'), shown(DkCkOdGoods)])
+  expect([page.state, overlay.toast, page.tableData.length]).toEqual(['2', '保存成功', 2])
+  await answer(DkCkOdGoods)
+  await enterLine(page, page.tableData[0]!, { confirmCount: '1' })
+  await desk.order('exceptions', { dels: 1 })
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([page.mark[0], dialogs.length]).toEqual(['待复审', 0])
+
+  await desk.order('exceptions', { dels: 1 })
+  const review = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
+  expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
+  expect([review.state, review.tableData.length]).toEqual(['1', 2])
+})
+
+test('a save that is answered with nothing may have arrived: it is no failure', async () => {
+  const { id } = await put(delivery!, shipped)
+  const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
+  await desk.order('on', { path: 'confirmSave', reply: {} })
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.state]).toEqual(['保存没有收到结果', '1'])
+})
+
 test('the sender reviews what was accepted otherwise, corrects it, and finishes it', async () => {
   const less = { ...wafers, confirmCount: 2 }
   const none = { ...biscuits, confirmCount: 0, outStockCount: -1 }
@@ -291,10 +321,11 @@ test('the sender reviews what was accepted otherwise, corrects it, and finishes 
   const [sent] = page.tableData
   expect([page.lineTone(sent!), page.lineIds(sent!)[0]]).toEqual(['differs', '验收2.000'])
 
-  page.editGood(0, { ...page.tableData[0], count: 2, ratio: 24, outStockCount: 47 })
+  page.editGood(0, { ...page.tableData[0], count: 1, ratio: 24, outStockCount: 47 })
   await page.saveOrder('AUDIT')
   expect(overlay.toast).toBe('商品[晨露夹心威化],验收数量不能大于库存数量')
-  page.editGood(0, { ...page.tableData[0], outStockCount: 48 })
+  // what was sent has left the stock: the goods may be sold out since
+  page.editGood(0, { ...page.tableData[0], count: 2, outStockCount: 0 })
   const [, asked] = await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([asked, page.mark[0], page.state]).toEqual(['是否确认复审？', '已验收', '3'])
   const { voucher, details } = await saved('reAuditSave')

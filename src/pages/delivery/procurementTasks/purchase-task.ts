@@ -27,7 +27,7 @@ export class PurchaseTask extends DocumentTask {
   override get title() {
     return '采购任务单处理'
   }
-  override readonly reportsExceptions = false
+  override readonly exceptionGoods = 'ignore'
 
   readonly handling = new Handling(this, {
     word: '采购',

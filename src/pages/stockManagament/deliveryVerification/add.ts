@@ -36,7 +36,7 @@ export default class PickUp extends DocumentEditMixin {
   override get hidesScanner() {
     return true
   }
-  override readonly reportsExceptions = false
+  override readonly exceptionGoods = 'ignore'
 
   /** The code in the field. The document takes it over together with its goods. */
   private typed: string | undefined

@@ -166,6 +166,8 @@ class DeliveryReview extends TransferDelivery {
   override readonly leavesToHeader = true
   override readonly buttons = ['保存', '复审'] as const
   override readonly searches = false
+  /** They are in the other store already. */
+  override readonly exceptionGoods = 'tell'
   override get mark() {
     return acceptanceMarks[this.form.confirmState ?? ''] ?? super.mark
   }
@@ -187,8 +189,12 @@ class DeliveryReview extends TransferDelivery {
     return `验收${countFormat(confirmCount)}`
   }
 
-  protected override refuseSave({ name, confirmCount, ratio, outStockCount }: GoodsLine) {
-    return exceedsStock(confirmCount, ratio, outStockCount) ? `商品[${name}],验收数量不能大于库存数量` : undefined
+  /** What was sent has left the stock already: only more than that would have to come out of it. */
+  protected override refuseSave({ name, count, confirmCount, ratio, outStockCount }: GoodsLine) {
+    const isMore = toNumber(confirmCount) > toNumber(count)
+    return isMore && exceedsStock(confirmCount, ratio, outStockCount)
+      ? `商品[${name}],验收数量不能大于库存数量`
+      : undefined
   }
   protected override extras() {
     const { state, orderTime } = this.form
