@@ -1,6 +1,7 @@
 import { contentOf, isDone, sending } from '@/common/http'
 import type { GoodsLine, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/editor/document-edit'
+import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import { fingerprint } from '@/documents/editor/fingerprint'
 import { ASK_TO_LEAVE } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
@@ -9,7 +10,7 @@ import type { Card, Head, Task } from './task'
 
 /**
  * A task whose rows are the lines of a document: they are put right one by one and saved together, so what no save has
- * taken yet is kept as in any editor. Its `add.vue` gives it a `DraftKeeper`. The header is the server's alone.
+ * taken yet is kept as in any editor. The header is the server's alone.
  */
 export abstract class DocumentTask extends DocumentEditMixin implements Task<GoodsLine> {
   override hasEntry = false
@@ -79,6 +80,9 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
 
   // ---- unsaved work ----
 
+  keepWork() {
+    new DraftKeeper(this, this.screen)
+  }
   override takeUp(_: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean) {
     super.takeUp(this.form, lines, unconfirmed)
     this.hasEntry = false

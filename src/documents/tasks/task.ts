@@ -19,6 +19,8 @@ export interface Task<Row extends object = object, Line extends object = object>
   readonly title: string
   readonly loading: 'running' | 'done' | 'failed'
   init(): Promise<unknown>
+  /** Has what no save has taken yet kept on the device, where rows aren't saved one by one. */
+  keepWork?(): void
   /** The back entry and the phone's back key, also over an opened row. */
   goBack(): unknown
   /** What the title bar's menu offers. */
