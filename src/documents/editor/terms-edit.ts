@@ -24,6 +24,8 @@ export abstract class TermsEdit extends DocumentEditMixin {
 
   // ---- goods ----
 
+  /** What goods cost holds wherever they lie. */
+  override readonly hasLocations = false
   override readonly searchForm: Parameters = {}
   override readonly pickerType: string = 'GOODS_ADJUST'
   override pickerScope(): Parameters {

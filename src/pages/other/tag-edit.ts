@@ -65,7 +65,8 @@ export abstract class TagDocument extends DocumentEditMixin {
     form.priceText = priceTypes.find(({ value }) => value === String(form.priceType))?.text ?? form.priceText
   }
 
-  override readonly pickerType = ''
+  /** A tag says what goods cost, not where they lie. */
+  override readonly hasLocations = false
   protected override lookup(code: string) {
     return { code, orgId: this.form.merchantId, 'page.pn': 1, 'page.size': 10 }
   }

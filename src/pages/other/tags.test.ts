@@ -1,9 +1,13 @@
 import { expect, test, vi } from 'vitest'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
 import { bluetooth } from '@/platform/bluetooth'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { setPrinter } from '@/printing/printer-link'
-import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { SelectGoods } from '@/select-model'
+import { GoodsPicker, type GoodsPickerProps } from '@/select-model/goods-picker'
+import { answer, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
 import { layoutIn, tagOf } from './price-tags'
 import type TabEntry from './tabEntry/add'
 import PrintPage from './tabEntry/PrintPage.vue'
@@ -60,6 +64,21 @@ async function filled(folder: string) {
   popup.start()
   return { page, popup }
 }
+
+test.each(['tabEntry', 'popEntry'])('%s: a picked goods has its retail price, and lies nowhere', async folder => {
+  const { page } = await filled(folder)
+  void page.selectGoods()
+  const dialog = await shown(SelectGoods)
+  const picker = new GoodsPicker(dialog.props as GoodsPickerProps)
+  picker.keyword = '100003'
+  await picker.list.reload()
+  dialog.end(picker.list.rows[0])
+  const { popup } = (await shown(ControlGood)).props as { popup: LinePopup }
+  popup.start()
+  await page.apply({ header: { locationManage: 2 } })
+  await popup.changeValue('enter')
+  expect(page.tableData).toMatchObject([{ no: '100003', price: 10.8 }])
+})
 
 test('price tags are counted, saved, and printed once a printer is there', async () => {
   const { page, popup } = await filled('tabEntry')

@@ -173,6 +173,7 @@ export default class StockAdjust extends DocumentEditMixin {
 
   // ---- goods ----
 
+  override readonly hasLocations = false
   protected override lookup(code: string) {
     const { supplierId: orderSupplierId, warehouseId } = this.form
     return { keyword: code, orderSupplierId, warehouseId }
