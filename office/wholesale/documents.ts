@@ -66,6 +66,8 @@ const types: Record<string, DocumentType> = {
     settings,
     example: (n, now, merchantId) => ({ ...ofCustomer(n, now, merchantId), ...settled(n), hasSale: n % 2 === 0 }),
     madeFrom: 'purchaseVoucherIds',
+    // how its warehouse chooses batches is only told as the way that the sale itself was saved with
+    unsaid: ['warehouseBatchOutWay'],
     ownOptions: ({ purchaseVoucherIds }, books) => ({
       purchaseList: ((purchaseVoucherIds as string[] | undefined) ?? []).map(id => {
         const { no } = books.find(id, undefined).voucher

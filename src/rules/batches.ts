@@ -32,6 +32,12 @@ type BatchField = (typeof batchFields)[number]
 export const batchField = (side: Side = '', field: BatchField) =>
   (side ? `${side}B${field.slice(1)}` : field) as BatchField
 
+/** A line that names no batch any more. */
+export const withoutBatch = (line: GoodsLine, side?: Side): GoodsLine => ({
+  ...line,
+  ...Object.fromEntries(batchFields.map(field => [batchField(side, field), ''])),
+})
+
 /** Whether a line takes more than its batch holds, as far as that is known. */
 export function exceedsBatch(line: GoodsLine, side?: Side): boolean {
   const stock = line[batchField(side, 'batchStockCount')]

@@ -1,5 +1,5 @@
 import type { GoodsLine, Side } from '@/common/voucher'
-import { batchField, batchFields } from './batches'
+import { withoutBatch } from './batches'
 
 type LocationField = 'locationId' | 'locationName' | 'locationNo'
 
@@ -30,6 +30,5 @@ export function locationClash(
 /** A line without what it knew of a warehouse that it no longer lies in; `side` names the one of two. */
 export const withoutPlace = (line: GoodsLine, side: Side = ''): GoodsLine => {
   const places = (['locationId', 'locationName', 'locationNo'] as const).map(field => locationField(side, field))
-  const batches = batchFields.map(field => batchField(side, field))
-  return { ...line, ...Object.fromEntries([...places, ...batches].map(field => [field, ''])) }
+  return { ...withoutBatch(line, side), ...Object.fromEntries(places.map(field => [field, ''])) }
 }

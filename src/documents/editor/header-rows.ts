@@ -80,7 +80,7 @@ export const batchOut: HeaderRow = {
       valueList: batchList,
       chosen: page.batches?.choiceText,
     })
-    return option && { header: page.batches?.chosen(String(option.value)) }
+    return option && page.batches?.choose(String(option.value), page.tableData)
   },
 }
 

@@ -105,6 +105,10 @@ export abstract class VoucherProtocol extends Edit {
 
   // ---- what a family may add ----
 
+  /** What a load has left out of the header, where the rest of it tells. */
+  protected leftOut(): Partial<VoucherHeader> {
+    return {}
+  }
   /** After a load has filled header, lines and settings. */
   protected initFormTable(_content: VoucherLoadReply): void {}
   /** After an audit that closed the document. */
@@ -195,6 +199,7 @@ export abstract class VoucherProtocol extends Edit {
     if (content.settings) this.settingForm = parseSettings(content.settings)
     const hasCosts = this.settingForm.costList || this.form.costDetails?.length
     if (hasCosts) this.settingForm.costList = costsOf(this.form, this.settingForm)
+    Object.assign(this.form, this.leftOut())
     this.initFormTable(content)
     this.loading = 'done'
     this.happened(happening)

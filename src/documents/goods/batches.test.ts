@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine, GoodsPlace, VoucherHeader } from '@/common/voucher'
-import { SelectBatch } from '@/select-model'
-import { answer } from '@/testing/desk'
+import { SelectBatch, SelectCustomer } from '@/select-model'
+import { answer, openEditor, useDesk } from '@/testing/desk'
 import { Batches } from './batches'
+
+const desk = useDesk()
 
 const cold: GoodsPlace = { warehouseId: '1113', hasBatch: true, warehouseBatchOutWay: 'BO' }
 const holder = (setting?: string, form: VoucherHeader = {}, place: GoodsPlace = cold) => ({
@@ -67,3 +69,66 @@ test('goods that come in again name their batch; its stock is no limit', () => {
     undefined,
   ])
 })
+
+const store: VoucherHeader = { merchantId: '111', warehouseId: '1113' }
+const both: VoucherHeader = { ...store, centreId: '101', centreWarehouseId: '1013' }
+test.each<[folder: string, voucherType: string, header?: VoucherHeader, side?: 'centre' | 'out']>([
+  ['wholeaseManagement/salesOrder', 'SL_WHOLESALE_SALE'],
+  ['wholeaseManagement/salesReturnOrder', 'SL_WHOLESALE_REFUND'],
+  ['stockManagament/otherOut', 'SL_OTHER_OUT'],
+  ['stockManagament/breakageOut', 'SL_BAO_SUN_OUT'],
+  ['stockManagament/receiveOut', 'SL_LING_YONG_OUT'],
+  ['stockManagament/transfersOrders', 'SL_TRANSFER', { ...store, transferOutId: '1113', transferInId: '1111' }],
+  ['stockManagament/processOrders', 'SL_STOCK_GOODS_PROCESS'],
+  ['pagesStock/stockOutOrder', 'SL_STORE_OUT'],
+  ['pagesStock/highReturnLowAdvanceOrder', 'SL_HIGH_RETURN_LOW_ADVANCE'],
+  ['pagesDistribut/refundSupplier', 'SL_SUPPLIER_DELIVERY_OUT', both],
+  ['pagesDistribut/distributionOrders', 'SL_DELIVERY', both, 'centre'],
+  ['pagesDistribut/backDistributionOrders', 'SL_REFUND', both],
+  ['delivery/directTransfer', 'SL_DIRECT_DELIVERY', both, 'centre'],
+  ['delivery/directBack', 'SL_DIRECT_REFUND', both],
+  [
+    'storeAllocation/transfersDeliveryManage',
+    'SL_BRANCH_TRANSFER_DELIVERY',
+    { merchantId: '112', warehouseId: '1121', outMerchantId: '111', outWarehouseId: '1113' },
+    'out',
+  ],
+])('%s: batches stay while they are asked for, and go with the choice that asks for none', async (...family) => {
+  const [folder, voucherType, header = store, side] = family
+  const field = side ? `${side}BatchNo` : 'batchNo'
+  await desk.order('settings', { voucherType, settings: { settingBatchOut: 'XZ' } })
+  const open = async (choice: string, way: string | null, ofWarehouse: string | null) => {
+    const choices = { batchOut: choice, outBatchOut: choice, centreBatchOut: choice }
+    const { id } = await desk.order('document', {
+      voucherType,
+      voucher: { ...header, ...choices, batchOutWay: way, centreBatchOutWay: way },
+      details: [{ goodsItemId: '1043', count: 2, [field]: 'PC7', warehouseId: '1113' }],
+    })
+    const voucher = { warehouseBatchOutWay: ofWarehouse, centreWarehouseBatchOutWay: ofWarehouse }
+    await desk.order('on', { path: `${id}/update`, reply: { content: { voucher } }, merge: true })
+    const page = await openEditor(folder, { id })
+    await page.init()
+    const choose = (value: string) =>
+      Promise.all([
+        page.selectDkRow(page.headerRows.find(({ label }) => label === '出库方式')!),
+        answer(SelectCustomer, { value }),
+      ])
+    const batch = () => page.tableData[0]?.[field as 'batchNo']
+    return { page, choose, batch }
+  }
+
+  // the reply leaves out how the warehouse chooses: the document was saved with that
+  const saved = await open('CK', 'BO', null)
+  expect([saved.page.batches?.has(), saved.page.batches?.sent()]).toMatchObject([true, { [way(voucherType)]: 'BO' }])
+  // or with a way of its own, and the warehouse has to be asked
+  const own = await open('BO', 'BO', null)
+  await own.choose('CK')
+  expect([own.page.batches?.has(), own.batch()]).toEqual([true, 'PC7'])
+
+  const { page, choose, batch } = await open('BO', 'BO', 'XJXC')
+  await choose('CK')
+  expect([page.batches?.has(), batch(), page.tableData.length, page.state]).toEqual([false, '', 1, '1'])
+  await choose('BO')
+  expect([page.batches?.has(), batch()]).toEqual([true, 'PC7'])
+})
+const way = (voucherType: string) => (voucherType === 'SL_DELIVERY' ? 'centreBatchOutWay' : 'batchOutWay')

@@ -1,8 +1,19 @@
+import { reading } from '@/common/http'
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
+import type { Change } from '@/documents/editor/document-edit'
+import { readWarehouse } from '@/documents/editor/place-rows'
 import { open } from '@/platform/dialogs'
-import { ifKnown } from '@/rules/amounts'
-import { type BatchOutField, batchChoice, batchField, batchFields, batchList, exceedsBatch } from '@/rules/batches'
+import { ifKnown, isMissing } from '@/rules/amounts'
+import {
+  type BatchOutField,
+  batchChoice,
+  batchField,
+  batchFields,
+  batchList,
+  exceedsBatch,
+  withoutBatch,
+} from '@/rules/batches'
 import { SelectBatch } from '@/select-model'
 import type { Note } from './goods-entry'
 import type { PopupChoice } from './line-popup'
@@ -17,8 +28,8 @@ interface Holder {
 interface Terms {
   /** The header field that holds the document's own choice. */
   choice?: BatchOutField
-  /** The header field that says, in a save, how they are chosen in the end. */
-  way?: 'batchOutWay' | 'centreBatchOutWay'
+  /** The header fields that say how they are chosen in the end, as a save sends it, and how the warehouse does it. */
+  ways?: readonly ['batchOutWay', 'warehouseBatchOutWay'] | readonly ['centreBatchOutWay', 'centreWarehouseBatchOutWay']
   /** What is said of a line that takes more than its batch holds. Goods that come in again have no such limit. */
   limit?: {
     popup: string
@@ -30,6 +41,9 @@ interface Terms {
   keepsPrice?: boolean
 }
 
+/** Lines whose batch went with another choice, as they were: who comes back to the first one has it again. */
+const before = new WeakMap<GoodsLine, GoodsLine>()
+
 /**
  * The batches from which lines take their goods, held by whoever needs them. They are those of the warehouse that
  * `placeOf` names, be it the document's own, or one of two.
@@ -38,22 +52,39 @@ export class Batches {
   /** Whether lines can't go without one where they have any. A document that needs none says nothing of them either. */
   protected readonly must: boolean = true
 
+  private readonly field: BatchOutField
+  private readonly ways: NonNullable<Terms['ways']>
+
   constructor(
     protected readonly holder: Holder,
     private readonly terms: Terms = {},
-  ) {}
+  ) {
+    this.field = terms.choice ?? 'batchOut'
+    this.ways = terms.ways ?? ['batchOutWay', 'warehouseBatchOutWay']
+  }
 
   /** How they are chosen: as the settings say, or as the document does where they leave it to it. */
   private get choice(): string {
-    return batchChoice(this.holder.settingForm.settingBatchOut, this.holder.form[this.terms.choice ?? 'batchOut'])
+    return batchChoice(this.holder.settingForm.settingBatchOut, this.holder.form[this.field])
   }
-  private wayOut(line?: GoodsLine): string {
-    return this.choice === 'CK' ? (this.holder.placeOf(line).warehouseBatchOutWay ?? '') : this.choice
+  private wayOut(line?: GoodsLine, choice = this.choice): string {
+    return choice === 'CK' ? (this.holder.placeOf(line).warehouseBatchOutWay ?? '') : choice
   }
 
   /** Whether a line names its batch; without a line, whether those of the document's own warehouse do. */
-  has(line?: GoodsLine): boolean {
-    return Boolean(this.holder.placeOf(line).hasBatch) && this.wayOut(line) === 'BO'
+  has(line?: GoodsLine, choice?: string): boolean {
+    return Boolean(this.holder.placeOf(line).hasBatch) && this.wayOut(line, choice) === 'BO'
+  }
+
+  /**
+   * How the warehouse chooses, where a load has left that out: a document that leaves it to its warehouse was saved with
+   * that. Any other was saved with a way of its own.
+   */
+  leftOut(): Partial<VoucherHeader> {
+    const { form } = this.holder
+    const [own, ofWarehouse] = this.ways
+    const isLeft = (form[this.field] || this.choice) === 'CK'
+    return isLeft && !form[ofWarehouse] ? { [ofWarehouse]: form[own] } : {}
   }
 
   // ---- in the header ----
@@ -63,12 +94,33 @@ export class Batches {
   }
   /** What a choice, or a save, writes into the header. */
   chosen(choice = this.choice): Partial<VoucherHeader> {
-    const { choice: field = 'batchOut' } = this.terms
+    const { field } = this
     return { [field]: choice, [`${field}Text`]: batchList.find(({ value }) => value === choice)?.text ?? '' }
+  }
+  /** Another choice. A batch that it doesn't ask for goes: no screen shows it any more, and the server would still take it. */
+  async choose(choice: string, lines: readonly GoodsLine[]): Promise<Change | undefined> {
+    if (choice === 'CK' && !(await this.knowsWarehouse())) return undefined
+    const taken = lines.map(line => {
+      if (this.has(line, choice)) return before.get(line) ?? line
+      if (!this.of(line, 'batchNo')) return line
+      const bare = withoutBatch(line, this.holder.placeOf(line).side)
+      before.set(bare, line)
+      return bare
+    })
+    return { header: this.chosen(choice), ...(taken.some((line, at) => line !== lines[at]) && { lines: taken }) }
+  }
+  /** Reads how the warehouse chooses, where the document was saved with a way of its own; false once the user was told why not. */
+  private async knowsWarehouse(): Promise<boolean> {
+    const { form } = this.holder
+    const { merchantId = form.merchantId, hasBatch, warehouseBatchOutWay, ...place } = this.holder.placeOf()
+    if (!hasBatch || !isMissing(warehouseBatchOutWay)) return true
+    const found = await reading('加载中', () => readWarehouse({ ...place, merchantId }))
+    if (found) form[this.ways[1]] = found.warehouseBatchOutWay
+    return found !== undefined
   }
   sent(): Partial<VoucherHeader> {
     if (!this.must || !this.holder.settingForm.settingBatchOut) return {}
-    return { ...this.chosen(), [this.terms.way ?? 'batchOutWay']: this.wayOut() }
+    return { ...this.chosen(), [this.ways[0]]: this.wayOut() }
   }
 
   // ---- on a line ----

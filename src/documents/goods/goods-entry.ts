@@ -42,6 +42,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** The batches of that warehouse, where lines name one. */
   readonly batches: Batches | undefined = undefined
+  protected override leftOut() {
+    return this.batches?.leftOut() ?? {}
+  }
 
   /** All warehouses that a line lies in, and the names under which it keeps its location in each. */
   protected sides(line?: GoodsLine): LocationSide[] {

@@ -21,7 +21,7 @@ export default class DistributionOrder extends DeliveryEdit {
   readonly requests = requests
   override readonly batches = new Batches(this, {
     choice: 'centreBatchOut',
-    way: 'centreBatchOutWay',
+    ways: ['centreBatchOutWay', 'centreWarehouseBatchOutWay'],
     limit: { popup: '配送数量不能大于批次库存', save: '退货量不能大于批次库存量' },
   })
 
