@@ -151,7 +151,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   private get editor(): string {
-    return this.kind.editor ?? this.beside('add')
+    return this.beside(this.kind.editor ?? 'add')
   }
   private beside(path: string): string {
     return path.startsWith('/') ? path : this.screen.path.replace(/[^/]*$/, path)

@@ -116,9 +116,9 @@ export interface ListKind extends Family {
   permissions?: string
   /** The permission's action that lets a user make new ones, where that isn't "create"; null where none are made here. */
   creates?: string | null
-  /** The editor's address, where that isn't "add" beside the list. */
+  /** The editor, beside the list or at an address of its own; "add" when not given. */
   editor?: string
-  /** Other editors, beside the list or at an address of their own, whose unsaved work is offered here too. */
+  /** Other editors, named in the same way, whose unsaved work is offered here too. */
   editors?: readonly string[]
 
   /**

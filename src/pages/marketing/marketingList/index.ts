@@ -149,8 +149,7 @@ export default class PromotionList extends DocumentListMixin {
     ],
     // no permission stands before promotions: the server decides
     creates: '',
-    editor: 'PZJTJ/add',
-    editors: ['PZJZK/add', 'PMJ/add', 'PMZ/add'],
+    editors: kinds.map(({ value }) => `${value}/add`),
     fetchPage: (pageNumber, pageSize, { timeType: _, ...query }) =>
       requestPage(PROMOTIONS, { pageNumber, pageSize, ...query, sourceType: 'LS', hasPos: true }),
   }
