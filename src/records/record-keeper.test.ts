@@ -1,28 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { draftsOf } from '@/forms/drafts'
-import { type KeptTexts, keptTexts } from '@/platform/kept-texts'
 import { back, screens, setUpNavigation } from '@/platform/navigation'
 import { storage } from '@/platform/storage'
 import { openScreen, say, useDesk } from '@/testing/desk'
+import { useKeptTexts } from '@/testing/kept-texts'
 import { RecordEdit, type RecordReply } from './record-edit'
 import { keepRecord } from './record-keeper'
 
 const desk = useDesk()
-const stored = new Map<string, string>()
-const write: KeptTexts['write'] = async put => {
-  for (const [key, text] of put) stored.set(key, text)
-}
-const written = vi.fn(write)
-Object.assign(keptTexts, {
-  write: written,
-  read: async prefix => new Map([...stored].filter(([key]) => key.startsWith(prefix))),
-  remove: async prefix => void stored.delete(prefix),
-} satisfies KeptTexts)
-beforeEach(() => {
-  stored.clear()
-  storage.remove('drafts')
-  written.mockClear()
-})
+const { stored, write, written } = useKeptTexts()
+beforeEach(() => storage.remove('drafts'))
 // what a screen still writes after it has been left must not land in the next test
 afterEach(async () => {
   for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()

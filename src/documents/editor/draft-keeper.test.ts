@@ -3,33 +3,16 @@ import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { type Draft, draftsOf, findDrafts } from '@/forms/drafts'
-import { type KeptTexts, keptTexts } from '@/platform/kept-texts'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { answer, openEditor, say, useDesk } from '@/testing/desk'
+import { useKeptTexts } from '@/testing/kept-texts'
 import { DraftKeeper } from './draft-keeper'
 
 const desk = useDesk()
-const stored = new Map<string, string>()
-const write: KeptTexts['write'] = async (put, removed = []) => {
-  for (const [key, text] of put) stored.set(key, text)
-  for (const key of removed) stored.delete(key)
-}
-const written = vi.fn(write)
-Object.assign(keptTexts, {
-  write: written,
-  read: async prefix => new Map([...stored].filter(([key]) => key.startsWith(prefix))),
-  async remove(prefix) {
-    for (const key of [...stored.keys()]) if (key.startsWith(prefix)) stored.delete(key)
-  },
-} satisfies KeptTexts)
-
-beforeEach(() => {
-  stored.clear()
-  storage.remove('drafts')
-  written.mockClear()
-})
+const { stored, write, written } = useKeptTexts()
+beforeEach(() => storage.remove('drafts'))
 
 // what a screen still writes after it has been left must not land in the next test
 afterEach(async () => {

@@ -1,21 +1,30 @@
+import { ask } from '@/platform/dialogs'
+import { keptTexts } from '@/platform/kept-texts'
 import { storage } from '@/platform/storage'
 
 /**
- * What was sent for a card or a member and never answered, each with its time. It is marked before it is sent, and on the
- * device: whoever comes back after the app was closed is asked before the same is booked again. A day later it says nothing
- * any more.
+ * What was sent for a card or a member and never answered. It is marked on the device before it is sent: whoever comes
+ * back after the app was closed, however much later, is asked before the same is booked again.
  */
-const KEY = 'unansweredCards'
-const DAY = 24 * 3_600_000
+const entryOf = (key: string) => `unansweredCards/${key}`
 
-function marks(): Record<string, number> {
-  const stored = Object.entries(storage.getJson<Record<string, number>>(KEY) ?? {})
-  return Object.fromEntries(stored.filter(([, at]) => Date.now() - at < DAY))
+export async function isUnanswered(key: string): Promise<boolean> {
+  const entry = entryOf(key)
+  const kept = await keptTexts.read(entry).catch(() => new Map<string, string>())
+  return kept.has(entry) || storage.get(entry) !== ''
 }
 
-export const isUnanswered = (key: string): boolean => key in marks()
+/** Marks what goes out next. False where the device can't keep the mark and the user would rather not send it. */
+export async function markUnanswered(key: string): Promise<boolean> {
+  const entry = entryOf(key)
+  const kept = await keptTexts.write([[entry, '1']]).then(
+    () => true,
+    () => storage.set(entry, '1'),
+  )
+  return kept || ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?')
+}
 
-export function markUnanswered(key: string, open: boolean): void {
-  const { [key]: _, ...others } = marks()
-  storage.setJson(KEY, open ? { ...others, [key]: Date.now() } : others)
+export function markAnswered(key: string): void {
+  storage.remove(entryOf(key))
+  void keptTexts.write([], [entryOf(key)]).catch(() => {})
 }

@@ -5,6 +5,7 @@ import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectCustomer } from '@/select-model'
 import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { useKeptTexts } from '@/testing/kept-texts'
 import { OpenCard } from './open-card'
 import { boundNote, boundRefusal, type RechargeRule, validity } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
@@ -41,6 +42,7 @@ describe('the rule of a card', () => {
 
 describe('opening a card', () => {
   const office = useDesk()
+  useKeptTexts()
   const FREE = '13700000001'
 
   async function begin(settings: object = {}): Promise<OpenCard> {

@@ -9,7 +9,7 @@ import { masked, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
 import { CARD_DONE, fetchCardTypes, genderKey, lookUp, type MemberCard } from '../member-card'
-import { isUnanswered, markUnanswered } from '../unanswered'
+import { isUnanswered, markAnswered, markUnanswered } from '../unanswered'
 import { openCardTabs } from './open-card-rows'
 import { boundRefusal, type RechargeRule, validity } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
@@ -348,19 +348,19 @@ export class OpenCard extends RecordEdit<NewCard> {
 
   /** The last card for this phone may have been opened, although another form was filled in for it. */
   protected override async mayGoAgain(): Promise<boolean> {
-    this.unconfirmed ||= isUnanswered(`+${this.form.phone}`)
-    return super.mayGoAgain()
+    const key = `+${this.form.phone}`
+    this.unconfirmed ||= await isUnanswered(key)
+    return (await super.mayGoAgain()) && markUnanswered(key)
   }
 
   protected override async confirmSave(): Promise<void> {
     const key = `+${this.form.phone}`
     await super.confirmSave()
-    markUnanswered(key, this.unconfirmed)
+    if (!this.unconfirmed) markAnswered(key)
   }
 
   protected override async send(body: Parameters): Promise<ResponseEnvelope> {
     underWay = true
-    markUnanswered(`+${body.phone}`, true)
     try {
       return await $http.postJSON(`${this.path}/openCard`, body)
     } finally {

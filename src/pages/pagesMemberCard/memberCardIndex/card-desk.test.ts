@@ -1,10 +1,11 @@
-import { beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { userInfo } from '@/common/session'
 import AskReason from '@/forms/AskReason.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectMerchant } from '@/select-model'
 import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import { useKeptTexts } from '@/testing/kept-texts'
 import type { MemberCard } from '../member-card'
 import CardDialog from './CardDialog.vue'
 import { CardDesk } from './card-desk'
@@ -14,7 +15,7 @@ import MoreCard from './MoreCard.vue'
 import { operations } from './operations'
 
 const office = useDesk()
-beforeEach(() => storage.remove('unansweredCards'))
+const { written } = useKeptTexts()
 
 const WANG = '8800000001'
 
@@ -143,6 +144,10 @@ test.each<[entry: string, fields: Fields, message: string]>([
 })
 
 describe('money is booked once', () => {
+  afterEach(() => {
+    vi.useRealTimers()
+    vi.restoreAllMocks()
+  })
   const fifty = { amount: '50', ...cash }
   const booked = async () => (await sent('recharge')).length
 
@@ -186,7 +191,7 @@ describe('money is booked once', () => {
     expect(overlay.toast).toBe('扣减积分不能大于所选门店剩余积分')
   })
 
-  test('the app was closed meanwhile', async () => {
+  test('the app was closed meanwhile, and opened again days later', async () => {
     const first = await begin(await find(), '充减储值', fifty)
     await office.order('on', { path: 'recharge', drop: true, delay: 200 })
     const lost = first.press()
@@ -194,12 +199,24 @@ describe('money is booked once', () => {
 
     const other = await begin(await find('8800000005'), '充减储值', fifty)
     expect(await other.press()).toBe(true)
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * 24 * 3_600_000 })
     const { press } = await begin(await find(), '充减储值', fifty)
     await lost
     const again = press()
     await say(false)
     expect(await again).toBe(false)
     expect(await booked()).toBe(2)
+  })
+
+  test('what a full device could not remind of later is sent only once the user has agreed', async () => {
+    written.mockRejectedValue(new Error('full'))
+    vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+      throw new Error('full')
+    })
+    const { press } = await begin(await find(), '充减储值', fifty)
+    const [question, refused] = await Promise.all([say(false), press()])
+    expect([question, refused, await booked()]).toEqual([expect.stringContaining('本机存储不可用'), false, 0])
+    expect(await Promise.all([say(true), press()])).toEqual([question, true])
   })
 
   test('without a link nothing is asked or sent; a refusal leaves nothing open', async () => {

@@ -6,7 +6,7 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { CARD_DONE, fetchPayTypes, lookUp, type MemberCard, type PayType } from '../member-card'
-import { isUnanswered, markUnanswered } from '../unanswered'
+import { isUnanswered, markAnswered, markUnanswered } from '../unanswered'
 
 /** What is entered in the dialogs. A figure stays the text that was typed: "0" is one, an empty text none. */
 export interface Fields {
@@ -93,7 +93,6 @@ export class CardOperation extends Edit {
     super({ query: {}, onLeave })
     this.loading = 'done'
     this.form = { ...operation.fields?.(card), ...kept }
-    this.unconfirmed = isUnanswered(this.key)
   }
 
   private get key(): string {
@@ -138,13 +137,19 @@ export class CardOperation extends Edit {
       if (refusal) {
         toast(refusal[0])
         this.pointed = refusal[1]
-      } else if (await this.mayGoAgain()) done = await this.carryOut()
+        return
+      }
+      if (await this.mayGoAgain()) done = await this.carryOut()
+      if (!this.unconfirmed) markAnswered(this.key)
     })
     return done
   }
 
   protected override async mayGoAgain(): Promise<boolean> {
-    if (!this.unconfirmed) return true
+    this.unconfirmed ||= await isUnanswered(this.key)
+    return (!this.unconfirmed || (await this.goesAgain())) && markUnanswered(this.key)
+  }
+  private async goesAgain(): Promise<boolean> {
     // who doesn't see what is on the card can't tell
     const card = await this.reload()
     if (!card) return false
@@ -156,13 +161,11 @@ export class CardOperation extends Edit {
   private async carryOut(): Promise<boolean> {
     const { path, json, body, done: said } = this.operation
     const sent = body(this.form, this.card)
-    const reply = await this.sent('处理中,请稍候...', () => {
-      markUnanswered(this.key, true)
-      return json ? $http.postJSON(path, sent) : $http.post(path, sent)
-    })
+    const reply = await this.sent('处理中,请稍候...', () =>
+      json ? $http.postJSON(path, sent) : $http.post(path, sent),
+    )
     const done = isDone(reply, CARD_DONE)
     if (done) this.unconfirmed = false
-    markUnanswered(this.key, this.unconfirmed)
     if (this.left) return false
     if (done) toastSuccess(said?.(this.form) ?? (reply?.message || '操作成功'))
     else if (isRefused(reply, CARD_DONE)) toastFailure(reply?.message || '操作失败')
