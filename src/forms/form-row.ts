@@ -60,6 +60,14 @@ export const textRow = <Page>(label: string, field: string, more?: Partial<FormR
   ...more,
 })
 
+/** A row into which a figure is typed. */
+export const numberRow = <Page>(label: string, field: string, more?: Partial<FormRow<Page>>): FormRow<Page> => ({
+  label,
+  field,
+  type: 'num',
+  ...more,
+})
+
 /** What of a form may lie on the device. */
 export const withoutSecrets = <Fields extends object>(
   fields: Fields,

@@ -99,10 +99,11 @@ export interface ClienteleRow extends Row {
   pointType?: Enumerated | string
 }
 
-/** One choice of a fixed list. */
+/** One choice of a fixed list, or a record of a short one. */
 export interface Option {
   text?: string
   value?: string
   key?: string
+  id?: string
   name?: string
 }

@@ -7,7 +7,7 @@ import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import { moved, toast } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
-import { type Option, SelectCustomer, SelectGoods } from '@/select-model'
+import { type Option, SelectGoods } from '@/select-model'
 import { levels } from '../priceAdjustment/adjusted'
 import { type Level, levelsOf } from '../priceAdjustment/ladder-groups'
 import { type PriceOwner, PricePopup, type PriceRow, value } from '../priceAdjustment/price-popup'
@@ -100,11 +100,8 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
 
   // ---- choices ----
 
-  async pickType(): Promise<Partial<GroupForm> | undefined> {
-    const { goodsType: valueList = [] } = this.options
-    const option = await open(SelectCustomer, { title: '集合类型', valueList, chosen: this.form.typeText })
-    const question = '切换集合类型将清空集合档案明细,是否继续?'
-    if (!option || (this.tableData.length > 0 && !(await ask(question)))) return undefined
+  async changeType({ key, text }: Option): Promise<Partial<GroupForm> | undefined> {
+    if (this.tableData.length > 0 && !(await ask('切换集合类型将清空集合档案明细,是否继续?'))) return undefined
     const none = ([1, 2, 3] as const).flatMap(at => [
       [`ladderCount${at}`, 0],
       [`ladderPrice${at}`, 0],
@@ -112,7 +109,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     ])
     this.tableData = []
     this.seen = []
-    return { type: option.key, typeText: option.text, minCount: 0, ...Object.fromEntries(none) }
+    return { type: key, typeText: text, minCount: 0, ...Object.fromEntries(none) }
   }
 
   tickGroup(id: string): void {

@@ -1,7 +1,7 @@
-import { type FormRow, yesOrNo } from '@/forms/form-row'
-import { open } from '@/platform/dialogs'
+import { choiceRow } from '@/forms/choice-row'
+import { type FormRow, numberRow, textRow, yesOrNo } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
-import { type Option, SelectCustomer } from '@/select-model'
+import type { Option } from '@/select-model'
 import type { Level } from '../priceAdjustment/ladder-groups'
 import type { GroupEdit } from './group-edit'
 import { captionsOf, type LevelField } from './levels'
@@ -25,9 +25,13 @@ const isOfType =
     types.includes(form.type ?? '')
 
 const basics: readonly Row[] = [
-  { label: '编号', field: 'no', type: 'ipt', must: true, max: 15, enabled: isNew },
-  { label: '集合名称', field: 'name', type: 'ipt', must: true, max: 20 },
-  { label: '集合类型', field: 'typeText', must: true, enabled: isNew, pick: page => page.pickType() },
+  textRow('编号', 'no', { must: true, max: 15, enabled: isNew }),
+  textRow('集合名称', 'name', { must: true, max: 20 }),
+  choiceRow('集合类型', ['type', 'typeText'], page => page.options.goodsType, {
+    must: true,
+    enabled: isNew,
+    change: (page, option) => page.changeType(option),
+  }),
   {
     label: '集合颜色',
     field: 'themeColor',
@@ -35,29 +39,14 @@ const basics: readonly Row[] = [
     hint: '请选择集合颜色',
     shown: isOfType('COUNT_LADDER', 'AMOUNT_LADDER'),
   },
-  {
-    label: '集合状态',
-    field: 'stateText',
-    must: true,
-    enabled: isNew,
-    async pick({ form }) {
-      const option = await open(SelectCustomer, { title: '集合状态', valueList: states, chosen: form.stateText })
-      return option && { state: option.key, stateText: option.text }
-    },
-  },
-  { label: '最低起购量', field: 'minCount', type: 'num', shown: isOfType('COUNT_LADDER'), enabled: isNew },
-  {
-    label: '称重商品起购单位',
-    field: 'valueUnitText',
+  choiceRow('集合状态', ['state', 'stateText'], () => states, { must: true, enabled: isNew }),
+  numberRow('最低起购量', 'minCount', { shown: isOfType('COUNT_LADDER'), enabled: isNew }),
+  choiceRow('称重商品起购单位', ['valueUnit', 'valueUnitText'], () => units, {
     shown: isOfType('COUNT_LADDER'),
     enabled: isNew,
-    async pick({ form }) {
-      const title = '称重商品起购单位'
-      const option = await open(SelectCustomer, { title, valueList: units, chosen: form.valueUnitText })
-      return option && { valueUnit: Number(option.key), valueUnitText: option.text }
-    },
-  },
-  { label: '备注', field: 'remark', type: 'ipt', max: 200 },
+    change: (_, { key, text }) => ({ valueUnit: Number(key), valueUnitText: text }),
+  }),
+  textRow('备注', 'remark', { max: 200 }),
 ]
 
 function levelRows(level: Level, type: string | undefined): Row[] {
@@ -66,15 +55,12 @@ function levelRows(level: Level, type: string | undefined): Row[] {
   const figure = (name: string | undefined, field: LevelField): Row[] =>
     name
       ? [
-          {
-            label: `${name}-${level}`,
-            field,
-            type: 'num',
+          numberRow(`${name}-${level}`, field, {
             decimals: 2,
             enabled: used,
             left: page => page.leaveField(field),
             slip: page => page.slip(field),
-          },
+          }),
         ]
       : []
   return [

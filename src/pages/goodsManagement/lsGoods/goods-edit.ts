@@ -8,14 +8,7 @@ import { scanCode } from '@/platform/scanner'
 import { parseJson } from '@/platform/storage'
 import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
 import { earned, levelsOf, type PriceField, pricesFromPurchase, pricesFromRetail } from '@/rules/goods-prices'
-import {
-  type Option,
-  SelectBrand,
-  SelectCategory,
-  SelectCustomer,
-  SelectSupplier,
-  type SupplierRow,
-} from '@/select-model'
+import { type Option, SelectBrand, SelectCategory, SelectSupplier, type SupplierRow } from '@/select-model'
 import Materials from '@/select-model/Materials.vue'
 import type { StoreGroup } from '../store-groups'
 import { BarcodeEdit, barcodeField } from './barcode-edit'
@@ -241,27 +234,12 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const row = await open(SelectBrand, {})
     return row && { brandId: row.id, brandName: row.name }
   }
-  async pickState(): Promise<Partial<GoodsRecord> | undefined> {
-    const { states: valueList } = this.options
-    const option = await open(SelectCustomer, { title: '商品状态', valueList, chosen: this.form.stateText })
-    return option && { state: option.key, stateText: option.text }
-  }
-  async pickType(): Promise<Partial<GoodsRecord> | undefined> {
-    const { sellWay } = this.form
-    const option = await open(SelectCustomer, {
-      title: '商品类型',
-      valueList: this.options.goodsType,
-      chosen: this.form.goodTypeName,
-      refuses: ({ key }: Option) => refusesType(key, sellWay),
-    })
-    return option && this.goodsTypeChange({ goodsType: option.key, goodTypeName: option.text })
-  }
   async pickSupplier(): Promise<Partial<GoodsRecord> | undefined> {
     const row = await open(SelectSupplier, { errorState: 'DJ_BUSINESS' })
     return row && this.changeSellWay(row)
   }
 
-  protected goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
+  goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
     return { ...changed, ...followType({ ...this.form, ...changed }, this.isNew) }
   }
   private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {

@@ -1,9 +1,10 @@
 import type { Numeric } from '@/common/number-format'
-import { type FormRow, type RowOption, textRow, yesOrNo } from '@/forms/form-row'
+import { choiceRow } from '@/forms/choice-row'
+import { type FormRow, numberRow, type RowOption, textRow, yesOrNo } from '@/forms/form-row'
 import type { FormSection, FormTab } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
 import { barcode, moreCodes } from './barcode-edit'
-import type { GoodsEdit } from './goods-edit'
+import { type GoodsEdit, refusesType } from './goods-edit'
 import { isForeign, isScaled } from './goods-record'
 
 type Row = FormRow<GoodsEdit>
@@ -21,15 +22,8 @@ const flag = (label: string, field: string, options: readonly RowOption[], enabl
   value: page => Boolean(page.form[field]),
 })
 /** A figure of two decimals, with its unit. */
-const figure = (label: string, field: string, unit = '', more: Partial<Row> = {}): Row => ({
-  label,
-  field,
-  type: 'num',
-  hasNum: true,
-  decimals: 2,
-  mark: () => unit,
-  ...more,
-})
+const figure = (label: string, field: string, unit = '', more?: Partial<Row>): Row =>
+  numberRow(label, field, { hasNum: true, decimals: 2, mark: () => unit, ...more })
 
 const combined = ({ form }: GoodsEdit) => form.goodsType === 'COMBINATION'
 const notCombined = (page: GoodsEdit) => !combined(page)
@@ -90,14 +84,13 @@ const names: readonly Row[] = [
     enabled: notCombined,
     pick: page => page.pickBrand(),
   },
-  {
-    label: '商品类型',
-    field: 'goodTypeName',
+  choiceRow('商品类型', ['goodsType', 'goodTypeName'], page => page.options.goodsType, {
     must: true,
     hint: '请选择商品类型',
     enabled: page => !page.keepsType,
-    pick: page => page.pickType(),
-  },
+    refuses: ({ form }, { key }) => refusesType(key, form.sellWay),
+    change: (page, { key, text }) => page.goodsTypeChange({ goodsType: key, goodTypeName: text }),
+  }),
   textRow('规格', 'goodsSpec', { max: 15 }),
   flag('生鲜商品', 'hasFresh', yesOrNo, page => !page.staysDry.includes(page.form.goodsType ?? '')),
 ]
@@ -130,7 +123,7 @@ const firstPrices: readonly Row[] = [
   share('会员扣率', 'vipPointVal', '%'),
   share('批发扣率', 'wholesalePointVal1', '%'),
   share('活动扣率', 'specialPointVal', '%'),
-  { label: '商品状态', field: 'stateText', hint: '', pick: page => page.pickState() },
+  choiceRow('商品状态', ['state', 'stateText'], page => page.options.states, { hint: '' }),
 ]
 
 const stocked = (page: GoodsEdit) => notCombined(page) && Boolean(page.form.hasManageStock)
@@ -216,15 +209,8 @@ const switches: FormSection<GoodsEdit> = {
   ],
 }
 
-const days = (label: string, field: string, hint: string, more: Partial<Row>): Row => ({
-  label,
-  field,
-  hint,
-  type: 'num',
-  decimals: 0,
-  mark: () => '天',
-  ...more,
-})
+const days = (label: string, field: string, hint: string, more: Partial<Row>): Row =>
+  numberRow(label, field, { hint, decimals: 0, mark: () => '天', ...more })
 const makers: FormSection<GoodsEdit> = {
   title: '厂商信息',
   rows: [
@@ -254,7 +240,7 @@ const taxes: FormSection<GoodsEdit> = {
 
 const descriptions: readonly Row[] = [
   textRow('货号', 'itemNo', { max: 22, hint: '请输入商品货号' }),
-  { label: '排序编号', field: 'weight', type: 'num', decimals: 0 },
+  numberRow('排序编号', 'weight', { decimals: 0 }),
   textRow('快捷码', 'spell', { must: true }),
   textRow('箱装规格', 'boxedNum'),
   textRow('商品属性', 'attribute'),
@@ -265,13 +251,10 @@ const remark = (key: string): Row =>
     value: ({ form }) => form.attachRemark?.find(one => one.key === key)?.remark,
     write: (page, value) => page.setRemark(key, String(value)),
   })
-const weight: Row = {
-  label: '重量',
-  field: 'goodsWeight',
-  type: 'num',
+const weight: Row = numberRow('重量', 'goodsWeight', {
   mark: () => 'KG',
   shown: ({ form }) => !isScaled(form.goodsType) || form.goodsType === 'SPLIT',
-}
+})
 
 /** All that a goods' record says, view by view. */
 export function goodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] {

@@ -6,8 +6,7 @@ import { toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { type FormTab, RecordEdit, type RecordReply } from '@/records/record-edit'
 import { checkEAN13 } from '@/rules/barcodes'
-import { type Option, SelectCategory, SelectCustomer, SelectSupplier } from '@/select-model'
-import { refusesType } from '../lsGoods/goods-edit'
+import { type Option, SelectCategory, SelectSupplier } from '@/select-model'
 import { uploadPicture } from '../upload-picture'
 import { applicationTabs } from './application-rows'
 import { APPLICATIONS, type Application } from './applications'
@@ -19,7 +18,7 @@ const MOST_BYTES = 500 * 1024
 export class ApplicationEdit extends RecordEdit<Application> {
   protected readonly path = APPLICATIONS
   readonly tabs: readonly FormTab<ApplicationEdit>[] = applicationTabs
-  private options: { goodsTypes?: Option[]; supplierType?: Option[] } = {}
+  options: { goodsTypes?: Option[]; supplierType?: Option[] } = {}
 
   protected take({ formData, optionData }: RecordReply<Application>): void {
     this.options = (optionData ?? {}) as typeof this.options
@@ -42,15 +41,6 @@ export class ApplicationEdit extends RecordEdit<Application> {
     if (code) this.set({ code })
   }
 
-  async pickType(): Promise<Partial<Application> | undefined> {
-    const option = await open(SelectCustomer, {
-      title: '商品类型',
-      valueList: this.options.goodsTypes,
-      chosen: this.form.goodTypeName,
-      refuses: ({ key }: Option) => refusesType(key),
-    })
-    return option && { goodsType: option.key, goodTypeName: option.text }
-  }
   async pickCategory(): Promise<Partial<Application> | undefined> {
     const row = await open(SelectCategory, {})
     return row && { categoryId: row.id, categoryName: row.name }
@@ -61,14 +51,6 @@ export class ApplicationEdit extends RecordEdit<Application> {
     const supplierType = keyOf(row.type)
     const supplierTypeText = (row.type as Option | undefined)?.text ?? textOf(this.options.supplierType, supplierType)
     return { supplierId: row.id, supplierName: row.name, supplierType, supplierTypeText }
-  }
-  async pickSupplierType(): Promise<Partial<Application> | undefined> {
-    const option = await open(SelectCustomer, {
-      title: '供应商类型',
-      valueList: this.options.supplierType,
-      chosen: this.form.supplierTypeText,
-    })
-    return option && { supplierType: option.key, supplierTypeText: option.text }
   }
 
   get picture(): string {

@@ -75,7 +75,7 @@ export class ApplicationGoods extends GoodsEdit {
     return false
   }
 
-  protected override goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
+  override goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
     const { form, settings } = this
     const isOther = changed.goodsType !== undefined && changed.goodsType !== form.goodsType
     const typed = isOther && Number(settings.goodsNo?.auto) === 2

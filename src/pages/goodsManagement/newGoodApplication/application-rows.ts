@@ -1,18 +1,12 @@
 import { toNumber } from '@/common/number-format'
-import { type FormRow, textRow } from '@/forms/form-row'
+import { choiceRow } from '@/forms/choice-row'
+import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
+import { refusesType } from '../lsGoods/goods-edit'
 import type { ApplicationEdit } from './application-edit'
 import { sharesSales } from './suppliers'
 
 type Row = FormRow<ApplicationEdit>
-
-const number = (label: string, field: string, more: Partial<Row> = {}): Row => ({
-  label,
-  field,
-  type: 'num',
-  decimals: 2,
-  ...more,
-})
 
 const asksForNew = ({ form }: ApplicationEdit) => toNumber(form.addSupplierType) !== 0
 const known = (page: ApplicationEdit) => !asksForNew(page)
@@ -25,13 +19,15 @@ const goods: readonly Row[] = [
     buttons: [{ icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods() }],
   }),
   textRow('名称', 'name', { must: true }),
-  { label: '商品类型', field: 'goodTypeName', pick: page => page.pickType() },
+  choiceRow('商品类型', ['goodsType', 'goodTypeName'], page => page.options.goodsTypes, {
+    refuses: (_, { key }) => refusesType(key),
+  }),
   { label: '类别', field: 'categoryName', hint: '请选择类别', pick: page => page.pickCategory() },
   textRow('规格', 'goodsSpec', { must: true }),
   textRow('单位', 'unit', { must: true }),
-  number('保质期', 'qualityPeriod', { decimals: 0, hint: '请输入有效期', mark: () => '天' }),
-  number('进货价', 'purchasePrice', { kind: 'PURCHASE_PRICE' }),
-  number('零售价', 'price'),
+  numberRow('保质期', 'qualityPeriod', { decimals: 0, hint: '请输入有效期', mark: () => '天' }),
+  numberRow('进货价', 'purchasePrice', { decimals: 2, kind: 'PURCHASE_PRICE' }),
+  numberRow('零售价', 'price', { decimals: 2 }),
 ]
 
 const supplier: readonly Row[] = [
@@ -57,8 +53,9 @@ const supplier: readonly Row[] = [
     shown: asksForNew,
     write: (page, name) => page.set({ supplierName: String(name), supplierId: '' }),
   }),
-  { label: '供应商类型', field: 'supplierTypeText', pick: page => page.pickSupplierType() },
-  number('扣点率设置', 'pointVal', {
+  choiceRow('供应商类型', ['supplierType', 'supplierTypeText'], page => page.options.supplierType),
+  numberRow('扣点率设置', 'pointVal', {
+    decimals: 2,
     hint: '请输入扣点率',
     mark: () => '%',
     shown: ({ form }) => sharesSales(String(form.supplierType)),

@@ -1,21 +1,14 @@
-import { type FormRow, textRow } from '@/forms/form-row'
-import { open } from '@/platform/dialogs'
+import { choiceRow } from '@/forms/choice-row'
+import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import type { FormSection, FormTab } from '@/records/record-edit'
-import { type Option, SelectCustomer } from '@/select-model'
 import { inState } from '@/select-model/picker'
 import type { SupplierEdit } from './supplier-edit'
-import { type Area, priceBases, type SupplierForm, sharesSales } from './suppliers'
+import { type Area, priceBases, sharesSales } from './suppliers'
 
 type Row = FormRow<SupplierEdit>
 
-const number = (label: string, field: string, unit: string, more: Partial<Row> = {}): Row => ({
-  label,
-  field,
-  type: 'num',
-  hint: `请输入${label}`,
-  mark: () => unit,
-  ...more,
-})
+const number = (label: string, field: string, unit: string, more?: Partial<Row>): Row =>
+  numberRow(label, field, { hint: `请输入${label}`, mark: () => unit, ...more })
 
 const isOfType =
   (...types: string[]) =>
@@ -24,35 +17,8 @@ const isOfType =
 const share = (label: string, field: string): Row =>
   number(label, field, '%', { decimals: 2, shown: ({ form }) => sharesSales(form.type) })
 
-/** A row whose value is chosen from a short list; what else follows from the choice is the page's affair. */
-const choice = (
-  label: string,
-  field: string,
-  options: (page: SupplierEdit) => readonly Option[] | undefined,
-  change: (page: SupplierEdit, option: Option) => Partial<SupplierForm>,
-  title = label,
-): Row => ({
-  label,
-  field,
-  hint: `点击选择${title}`,
-  async pick(page) {
-    const option = await open(SelectCustomer, {
-      title,
-      valueList: options(page),
-      chosen: (page.form as Record<string, unknown>)[field],
-    })
-    return option && change(page, option)
-  },
-})
-
 const basis = (label: string, field: string): Row =>
-  choice(
-    label,
-    `${field}Text`,
-    () => priceBases,
-    (_, { key, text }) => ({ [field]: key, [`${field}Text`]: text }),
-    '订货单价',
-  )
+  choiceRow(label, [field, `${field}Text`], () => priceBases, { title: '订货单价', hint: '点击选择订货单价' })
 const prices: FormSection<SupplierEdit> = {
   title: '采购单价配置',
   rows: [basis('订货单价', 'purchasePrice'), basis('入库单价', 'storeInPrice'), basis('退货单价', 'storeOutPrice')],
@@ -84,59 +50,34 @@ export const supplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>
           textRow('名称', 'name', { must: true, hint: '请输入供应商名称' }),
           textRow('快捷码', 'spell', { max: 100 }),
           textRow('简称', 'fullName', { max: 50 }),
-          {
-            ...choice(
-              '类型',
-              'typeText',
-              page => page.options.types,
-              (page, option) => page.changeType(option),
-              '供应商类型',
-            ),
+          choiceRow('类型', ['type', 'typeText'], page => page.options.types, {
+            title: '供应商类型',
             must: true,
-          },
+            hint: '点击选择供应商类型',
+            change: (page, option) => page.changeType(option),
+          }),
           share('零售价扣率', 'pointVal'),
           share('活动扣率', 'specialPointVal'),
           share('会员价扣率', 'vipPointVal'),
           share('批发价扣率', 'wholesalePointVal1'),
-          {
-            ...choice(
-              '结算方式',
-              'balanceModeName',
-              page => page.options.settleTypes,
-              (page, option) => page.changeBalanceMode(option),
-            ),
+          choiceRow('结算方式', ['balanceMode', 'balanceModeName'], page => page.options.settleTypes, {
             must: true,
-          },
+            change: (page, option) => page.changeBalanceMode(option),
+          }),
           period('结算周期', '请输入结算周期1-1000/天', '天', false),
           period('结算日期', '请输入结算日期1-28/天', '日/月', true),
           number('送货周期', 'deliveryPeriod', '天', { decimals: 0, shown: isOfType('NORMAL', 'CONSIGNMENT') }),
           number('租赁金额', 'leaseAmount', '天', { decimals: 2, shown: isOfType('LEASE') }),
-          {
-            label: '区域',
-            field: 'areaName',
+          choiceRow('区域', ['areaId', 'areaName'], page => page.options.areaList, {
             must: true,
-            async pick({ options, form }) {
-              const area: Area | undefined = await open(SelectCustomer, {
-                title: '区域',
-                valueList: options.areaList,
-                labelProp: 'name',
-                chosen: form.areaName,
-                refuses: (option: Area) => inState(option, 'DISABLED'),
-              })
-              return area && { areaId: area.id, areaName: area.name }
-            },
-          },
+            refuses: (_, area: Area) => inState(area, 'DISABLED'),
+          }),
           textRow('开户行', 'bankName', { max: 50 }),
           textRow('银行账号', 'bankNo', { max: 30 }),
           textRow('信用代码', 'creditNo', { max: 30 }),
           textRow('联系人', 'linker', { max: 30 }),
           textRow('联系电话', 'phone', { max: 36 }),
-          choice(
-            '状态',
-            'stateText',
-            page => page.options.states,
-            (_, { key, text }) => ({ state: key, stateText: text }),
-          ),
+          choiceRow('状态', ['state', 'stateText'], page => page.options.states),
           textRow('联系地址', 'address', { max: 100 }),
           textRow('备注', 'remark', { max: 500 }),
         ],

@@ -1,4 +1,5 @@
-import { type FormRow, textRow } from '@/forms/form-row'
+import { choiceRow } from '@/forms/choice-row'
+import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import type { FormTab } from '@/records/record-edit'
 import { type Option, SelectCustomer, SelectSalesmans } from '@/select-model'
@@ -7,18 +8,8 @@ import type { CustomerEdit, CustomerForm, CustomerOptions } from './customer-edi
 type Row = FormRow<CustomerEdit>
 
 /** A row of the lists that came with the record, known by its id and shown by its name. */
-const named = (label: string, name: string, list: keyof CustomerOptions, hint = `请选择${label}`): Row => ({
-  label,
-  field: `${name}Name`,
-  must: true,
-  hint,
-  async pick({ options, form }) {
-    const chosen = (form as Record<string, unknown>)[`${name}Name`]
-    const valueList = options[list] as Option[]
-    const row = await open(SelectCustomer, { title: label, valueList, labelProp: 'name', chosen })
-    return row && { [`${name}Id`]: (row as { id?: string }).id, [`${name}Name`]: row.name }
-  },
-})
+const named = (label: string, name: string, list: keyof CustomerOptions, hint = `请选择${label}`): Row =>
+  choiceRow(label, [`${name}Id`, `${name}Name`], ({ options }) => options[list] as Option[], { must: true, hint })
 
 /** One of a few keys; one that has no text here reads like none. */
 const keyed = (
@@ -49,16 +40,14 @@ const fixedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 }
 
 const isDated = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'
 const isPrepaid = ({ form }: CustomerEdit) => form.balanceMode === 'YCK'
-const period = (label: string, unit: string, dated: boolean): Row => ({
-  label,
-  field: 'settlePeriod',
-  type: 'num',
-  max: 5,
-  hint: '请输入结算周期',
-  mark: () => unit,
-  shown: page => isDated(page) === dated,
-  enabled: page => !isPrepaid(page) && !((page.form.balanceMode ?? '') in fixedPeriods),
-})
+const period = (label: string, unit: string, dated: boolean): Row =>
+  numberRow(label, 'settlePeriod', {
+    max: 5,
+    hint: '请输入结算周期',
+    mark: () => unit,
+    shown: page => isDated(page) === dated,
+    enabled: page => !isPrepaid(page) && !((page.form.balanceMode ?? '') in fixedPeriods),
+  })
 
 const payTypes = { STORE: '储值付款', MIX: '混合付款' }
 const payOptions = Object.entries(payTypes).map(([key, text]) => ({ key, text }))
@@ -159,14 +148,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
           ),
           period('结算日期', '号/月', true),
           period('结算周期', '天', false),
-          {
-            label: '付款比例',
-            field: 'limitAmount',
-            type: 'num',
-            max: 3,
-            mark: () => '%',
-            enabled: page => !isPrepaid(page),
-          },
+          numberRow('付款比例', 'limitAmount', { max: 3, mark: () => '%', enabled: page => !isPrepaid(page) }),
           keyed('付款方式', 'payType', payTypes, () => payOptions),
         ],
       },

@@ -1,4 +1,4 @@
-import { type FormRow, textRow } from '@/forms/form-row'
+import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
 import { barcode, moreCodes } from '../barcode-edit'
@@ -12,15 +12,13 @@ const number = ({ numbering: { typed, most } }: PackEdit): Row => {
   return typed ? { ...row, max: most } : { ...row, type: undefined, hint: '自动生成编号', enabled: () => false }
 }
 /** A price; one above the retail price is warned of. */
-const price = (label: string, field: PriceField, called = label): Row => ({
-  label,
-  field,
-  type: 'num',
-  hasNum: true,
-  decimals: 2,
-  enabled: page => !page.isChangePrice,
-  left: page => page.changevipPrice(field, called),
-})
+const price = (label: string, field: PriceField, called = label): Row =>
+  numberRow(label, field, {
+    hasNum: true,
+    decimals: 2,
+    enabled: page => !page.isChangePrice,
+    left: page => page.changevipPrice(field, called),
+  })
 const wholesale = (label: string, field: PriceField): Row => ({ ...price(label, field), kind: 'WHOLESALE_PRICE' })
 const delivery = (label: string, field: PriceField): Row => ({ ...price(label, field), kind: 'DELIVERY_PRICE' })
 
@@ -46,14 +44,11 @@ const packageRows: readonly Row<PackageEdit>[] = [
     buttons: [{ label: '绑定商品', run: page => page.bindGoods() }],
   },
   { ...textRow('单位', 'unit'), must: true, left: page => page.changeUnit() },
-  {
-    label: '包含数量',
-    field: 'ratio',
-    type: 'num',
+  numberRow('包含数量', 'ratio', {
     decimals: 2,
     write: (page, ratio) => page.changeNum(String(ratio)),
     buttons: [{ icon: 'iconshuaxin', label: '重算价格', run: page => page.initBigPice() }],
-  },
+  }),
   { ...textRow('商品规格', 'goodsSpec'), must: true, max: 20 },
   {
     ...price('进货价', 'purchasePrice'),
@@ -82,7 +77,7 @@ export function packageTabs(page: PackageEdit): readonly FormTab<PackageEdit>[] 
 
 const levelRows: readonly Row<LevelEdit>[] = [
   { ...textRow('分级名称', 'name'), must: true },
-  { label: '比例', field: 'ratio', type: 'num', decimals: 2 },
+  numberRow('比例', 'ratio', { decimals: 2 }),
   textRow('单位', 'unit'),
   {
     label: '商品类型',
