@@ -109,6 +109,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   private replaces = false
   /** What the focused field held before: it comes back when the field is left empty. */
   protected before: unknown = ''
+  /** The line as it was when the focused field got the keys: where each key works other figures out anew, it begins there. */
+  protected held: GoodsLine = {}
   private pressed = false
 
   constructor(
@@ -155,6 +157,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
       this.focusKey = field.key
       this.pressed = false
       this.before = this.goodMsg[field.key]
+      this.held = { ...this.goodMsg }
     } else if (isSet(this.goodMsg[field.key])) this.before = this.goodMsg[field.key]
     this.replaces = true
   }
@@ -254,6 +257,20 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     // the second half of a double tap would store a figure that nobody has seen yet
     if (putBack.length > 0) moved()
     return undefined
+  }
+
+  /**
+   * Lets the user choose. What a choice brings counts as if it had always stood there, and the next key starts anew: 4.5 typed
+   * over a supplier's 4.20 is no 4.245.
+   */
+  async choose({ pick }: PopupChoice): Promise<void> {
+    this.restore()
+    this.replaces = true
+    const line = { ...this.goodMsg }
+    await pick?.()
+    const brought = Object.entries(this.goodMsg).filter(([field, value]) => value !== line[field as LineField])
+    Object.assign(this.held, Object.fromEntries(brought))
+    if (this.focusKey) this.before = this.goodMsg[this.focusKey]
   }
 
   choices(): PopupChoice[] {

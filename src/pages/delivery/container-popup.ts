@@ -21,11 +21,12 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
   /** So many decimals has a price that is worked out. */
   readonly priceDecimals: number = 2
 
-  /** What the money was when the focused figure got the keys: each key works it out anew, whatever the last one made of it. */
-  protected held: Partial<Record<'unitCount' | 'unitPrice' | 'amount', unknown>> = {}
-
   protected raw(figure: Figure): unknown {
     return this.goodMsg[this.names[figure]]
+  }
+  /** What it was when the focused figure got the keys: each key works the money out anew, whatever the last one made of it. */
+  protected was(figure: Figure): unknown {
+    return this.held[this.names[figure]]
   }
   protected value(figure: Figure): number {
     return toNumber(this.raw(figure))
@@ -50,7 +51,6 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     const before = this.focusKey
     super.bindFocus(field)
     if (this.focusKey === before) return
-    this.held = { unitCount: this.raw('unitCount'), unitPrice: this.raw('unitPrice'), amount: this.raw('amount') }
     if (this.isWeight(before) && !this.isWeight(this.focusKey) && this.value('gross') && this.tooHeavy) toast(TOO_HEAVY)
   }
 
@@ -85,7 +85,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
 
   /** More or fewer containers cost more or less; what only has an amount by now gets its price from that. */
   private changeCount(): void {
-    const { unitPrice, amount } = this.held
+    const [unitPrice, amount] = [this.was('unitPrice'), this.was('amount')]
     const count = this.value('unitCount')
     const hasPrice = toNumber(unitPrice) > 0
     this.put('unitPrice', unitPrice)

@@ -126,7 +126,7 @@ test('a line takes no more than its batch has, at what the batch has cost; who c
   expect(popup.goodMsg.price).toBe(2.5)
   await typeInto(popup, 'count', '3', 'enter')
   expect(overlay.toast).toBe('请选择批次号')
-  const picked = popup.choices().find(({ pick }) => pick)!.pick!()
+  const picked = popup.choose(popup.choices().find(({ pick }) => pick)!)
   const asked = await answer(SelectBatch, { id: '7', batchNo: 'P7', count: 3, price: 2, productTime: '2026-12-01' })
   await picked
   expect(asked).toMatchObject({ merchantId: '101', warehouseId: '1011' })

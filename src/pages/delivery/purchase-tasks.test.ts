@@ -15,6 +15,7 @@ import {
   openEditor,
   openLine,
   openScreen,
+  press,
   say,
   shown,
   type Typed,
@@ -155,6 +156,19 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
     await Promise.all([pick(), answer(SelectContainer, { name: '旧纸箱', weight: null })])
     expect(popup.goodMsg.tareWeight).toBe(0)
   }
+  // a container that holds more costs more, whatever count is typed after it
+  const bought = openLine<PurchaseTaskLine>(page, {
+    ...weighed,
+    unit: 'kg',
+    purchaseUnit: 'kg',
+    grossWeight: 21.5,
+    purchasePrice: 2,
+  })
+  await typeInto(bought, 'unitCount', '1')
+  const container = bought.choices().find(({ label }) => label === '采购容器')!
+  await Promise.all([bought.choose(container), answer(SelectContainer, { name: '3号筐', weight: 1.5 })])
+  await press(bought, '3')
+  expect(bought.goodMsg).toMatchObject({ unitCount: '3', unitPrice: '40.00', amount: '120.00' })
   const popup = openLine<PurchaseTaskLine>(page, { ...weighed, tareWeight: 2 })
   await typeInto(popup, 'unitCount', '3')
   expect([await popup.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不得大于毛重'])

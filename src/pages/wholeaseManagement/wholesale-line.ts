@@ -1,6 +1,5 @@
 import { $calculate, rounded } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
-import type { GoodsLine } from '@/common/voucher'
 import { amount, type LineField, LinePopup, type PopupField, price, quantity } from '@/documents/goods/line-popup'
 import { isSet } from '@/rules/amounts'
 import { discountOf } from './plan-prices'
@@ -52,15 +51,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     return [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }, ...rate, ...super.choices()]
   }
 
-  /** The line as it was when the focused figure began to be typed: all others follow from it, key by key. */
-  private held: GoodsLine = { ...this.goodMsg }
-
-  override bindFocus(field: PopupField) {
-    const { focusKey } = this
-    super.bindFocus(field)
-    if (this.focusKey !== focusKey) this.held = { ...this.goodMsg }
-  }
-
+  /** All others follow from the line as it was, key by key. */
   protected override recompute(changed: LineField) {
     // a chosen batch leaves the price as it is
     if (changed !== this.focusKey || changed === 'giftCount' || changed === 'pointVal') return

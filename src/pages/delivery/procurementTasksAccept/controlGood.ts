@@ -69,8 +69,8 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
 
   /** So many containers have come as the amount pays for; where none has a price, the amount tells it. */
   protected override changeAmount(): void {
-    const { unitPrice, unitCount } = this.held
-    this.put('unitCount', unitCount)
+    const unitPrice = this.was('unitPrice')
+    this.put('unitCount', this.was('unitCount'))
     if (toNumber(unitPrice) === 0) super.changeAmount()
     else if (this.value('amount')) this.work('unitCount', $calculate.chu(this.raw('amount'), unitPrice))
   }

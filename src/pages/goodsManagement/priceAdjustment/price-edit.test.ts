@@ -154,9 +154,13 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
     supplierName: '金穗日化有限公司',
     purchasePrice: 9,
   }
-  const choice = popup.choices().find(({ label }) => label === '供应商')
-  const [, asked] = await Promise.all([choice?.pick?.(), answer(SelectSupplier, supplier)])
+  const choice = popup.choices().find(({ label }) => label === '供应商')!
+  const [, asked] = await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
   expect(asked).toMatchObject({ orgRange: 2, goodId: '1001' })
+  // the next key takes the place of what he asks
+  await press(popup, '4.5')
+  expect(popup.goodMsg.purchasePrice).toBe('4.5')
+  await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
   // emptied, his price comes back
   for (const text of ['', 'enter']) await popup.changeValue(text)
   expect(page.tableData).toMatchObject([{ purchasePrice: 9, oldPurchasePrice: 4.2, supplierId: '2003' }])

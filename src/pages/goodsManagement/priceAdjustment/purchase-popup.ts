@@ -81,7 +81,5 @@ export class PurchasePopup extends PricePopup {
       purchasePrice: purchasePrice ?? 0,
     })
     this.given = this.goodMsg.purchasePrice
-    // what the former supplier asks doesn't come back
-    if (this.focusKey === 'purchasePrice') this.before = this.given
   }
 }

@@ -1,6 +1,5 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
-import type { GoodsLine } from '@/common/voucher'
 import { amount, type LineField, LinePopup, type PopupField } from '@/documents/goods/line-popup'
 import { isMissing } from '@/rules/amounts'
 
@@ -31,13 +30,6 @@ export class MallOrderLine extends LinePopup {
   override start() {
     const { stockCount: sysStockCount, giftCount } = this.goodMsg
     Object.assign(this.goodMsg, { sysStockCount, giftCount: giftCount || 0 })
-  }
-
-  /** The line as it was when a figure took the keys. */
-  private held: GoodsLine = {}
-  override bindFocus(field: PopupField) {
-    super.bindFocus(field)
-    this.held = { ...this.goodMsg }
   }
 
   /** Amounts keep every decimal. While a quantity is being typed anew, the price stays as it was. */
