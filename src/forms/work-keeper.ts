@@ -84,7 +84,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   }
   protected abstract showKept(work: Work, lines: object[]): void
   /** Why it can't simply be gone on with: somebody has changed the same meanwhile. */
-  protected abstract clash(work: Work): string | undefined
+  protected abstract clash(work: Work, lines: object[]): string | undefined
   protected abstract takeUp(work: Work & Kept, lines: object[]): void
 
   /** Brings the kept texts up to what is on the screen. Changes that come while others are written go together. */
@@ -162,7 +162,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       this.showKept(work, lines)
       await ask(`${fate}，未保存的内容仅供查看`, { noCancel: true })
     } else {
-      const clash = this.clash(work)
+      const clash = this.clash(work, lines)
       // who doesn't go on finds it in the list as it was
       if (!clash || (await ask(`${clash}，是否以未保存的内容继续?`))) {
         this.id = id

@@ -3,6 +3,7 @@ import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { type Draft, draftsOf, findDrafts } from '@/forms/drafts'
+import { dialogs } from '@/platform/dialogs'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -195,31 +196,29 @@ test('an acceptance that is taken up again is asked about once a colleague has s
   expect(await say(false)).toContain('已被他人修改')
 })
 
-test('who gets no answer to a save hears later that the document may be another one', async () => {
-  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
-  const page = await open({ id })
-  page.editGood(0, { ...biscuit, count: '9' })
-  await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
-  await page.saveOrder('NOAUDIT')
-  const draft = await drafts(1)
-  await vi.waitFor(() => expect(stored.get(`${draft.id}/`)).toContain('"base":""'))
-  endSession()
-  await resume(draft)
-  expect(await say(false)).toBe('单据可能已被他人修改，是否以未保存的内容继续?')
-})
-
-test('who left while the server was saving hears that the document is another one by now', async () => {
+test.each([
+  ['no answer comes', 'on', { method: 'POST', path: 'vouchers/create', drop: true }],
+  ['the server goes on with it', 'task', { on: 'save', polls: 1 }],
+  ['the app is closed before the answer', 'on', { method: 'POST', path: 'vouchers/create', delay: 400 }],
+])('a user’s own save is no change by others when %s; what a colleague saves after it is', async (_, order, data) => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(0, { ...biscuit, count: '9' })
   const draft = await drafts(1)
-  await desk.order('task', { on: 'save', polls: 1 })
-  void page.saveOrder('NOAUDIT')
-  await vi.waitFor(() => expect(page.task).toBeDefined())
-  endSession()
+  await desk.order(order, data)
+  const saved = page.saveOrder('NOAUDIT')
   await vi.waitFor(() => expect(stored.get(`${draft.id}/`)).toContain('"saving":true'))
+  if (order === 'task') await vi.waitFor(() => expect(page.task).toBeDefined())
+  endSession()
+  if (order === 'on') await saved
+  const again = await resume(draft)
+  await vi.waitFor(() => expect([again.tableData[0]?.count, again.unsaved]).toEqual(['9', true]), 3000)
+  expect(dialogs.length).toBe(0)
+  await vi.waitFor(() => expect(stored.get(`${draft.id}/`)).toContain('"saving":false'))
+  endSession()
+  await interfere(id)
   await resume(draft)
-  expect(await say(false)).toBe('单据在上次保存后有变动，是否以未保存的内容继续?')
+  expect(await say(false)).toBe('单据已被他人修改，是否以未保存的内容继续?')
 })
 
 test('a document that others have gone on with: approved it is only shown, changed the user decides', async () => {

@@ -3,6 +3,7 @@ import { withoutSecrets } from '@/forms/form-row'
 import { WorkKeeper } from '@/forms/work-keeper'
 import type { Screen } from '@/platform/navigation'
 import type { DocumentEditMixin } from './document-edit'
+import { areStored, changedBy, isAlike } from './fingerprint'
 
 /** What is kept of a document besides its lines. */
 interface Head {
@@ -11,7 +12,7 @@ interface Head {
   supPriceSetting?: unknown
   /** What the document on the server was like when the work began. */
   base: string
-  /** The user has left while the server was still saving it. */
+  /** The user has left before he knew what became of a save. */
   saving: boolean
 }
 
@@ -22,8 +23,8 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   }
 
   protected get entered() {
-    const { form, settingForm, base } = this.page
-    return [form, settingForm.costList, base]
+    const { form, settingForm, base, saving } = this.page
+    return [form, settingForm.costList, base, saving]
   }
   protected override get lines() {
     return this.page.tableData
@@ -33,9 +34,9 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   }
 
   protected work(): Head {
-    const { form, headerRows, settingForm, base, task } = this.page
+    const { form, headerRows, settingForm, base, saving } = this.page
     const { costList, supPriceSetting } = settingForm
-    return { form: withoutSecrets(form, headerRows), costList, supPriceSetting, base, saving: Boolean(task) }
+    return { form: withoutSecrets(form, headerRows), costList, supPriceSetting, base, saving }
   }
 
   protected override get fate() {
@@ -45,11 +46,13 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
     this.page.showKept(form, lines)
   }
 
-  protected clash({ base, saving }: Head): string | undefined {
-    const { selectId, base: now } = this.page
+  protected clash({ form, base, saving }: Head, lines: GoodsLine[]): string | undefined {
+    const { selectId, base: now, form: told, headerRows, tableData, setsPrices } = this.page
     if (!selectId || base === now) return undefined
-    if (!base) return '单据可能已被他人修改'
-    return saving ? '单据在上次保存后有变动' : '单据已被他人修改'
+    // his own save may have arrived after he had left
+    const isStored = headerRows.every(({ field }) => isAlike(form[field], told[field]))
+    if (isStored && areStored(lines, tableData, setsPrices)) return undefined
+    return base ? changedBy(saving) : '单据可能已被他人修改'
   }
 
   protected takeUp(

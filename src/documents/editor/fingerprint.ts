@@ -3,8 +3,14 @@ import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
 /** What users change in a line, whatever the document is. The rest, such as the stock, changes by itself. */
 const FIGURES: readonly (keyof GoodsLine)[] = [
   ...(['id', 'goodsItemId', 'count', 'giftCount', 'barCount', 'limitCount', 'vipLimitCount'] as const),
-  ...(['price', 'amount', 'realAmount', 'avgPrice', 'outPrice', 'inPrice', 'specialPrice'] as const),
-  ...(['confirmCount', 'confirmAmount', 'confirmUnitCount', 'unitCount', 'unitPrice'] as const),
+  ...(['price', 'amount', 'realAmount', 'avgPrice', 'outPrice', 'inPrice', 'specialPrice', 'discount'] as const),
+  ...(['confirmCount', 'confirmAmount', 'confirmUnitCount', 'totalCheckCount', 'unitCount', 'unitPrice'] as const),
+  // what goods are bought in, and what that weighs
+  ...(['purchaseUnit', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const),
+  ...(['confirmUnitPrice', 'confirmPurchaseRatio', 'confirmGrossWeight', 'confirmTareWeight'] as const),
+  ...(['supplierId', 'goodsDeliveryMode', 'productTime', 'remark', 'warehouseId'] as const),
+  ...(['batchId', 'centreBatchId', 'outBatchId'] as const),
+  ...(['locationId', 'centreLocationId', 'inLocationId', 'outLocationId'] as const),
 ]
 
 /**
@@ -14,10 +20,39 @@ const FIGURES: readonly (keyof GoodsLine)[] = [
 export function fingerprint({ voucher, details }: VoucherLoadReply, wholeLines: boolean): string {
   const lines = details ?? []
   let sum = 0
-  const add = (text: string) => {
-    for (let at = 0; at < text.length; at++) sum = (Math.imul(sum, 31) + text.charCodeAt(at)) | 0
+  const mix = (code: number) => {
+    sum = (Math.imul(sum, 31) + code) | 0
   }
+  const add = (text: string) => {
+    for (let at = 0; at < text.length; at++) mix(text.charCodeAt(at))
+  }
+  const addFigures = (line: GoodsLine) =>
+    FIGURES.forEach((field, at) => {
+      const value = line[field]
+      if (value == null) return
+      mix(at)
+      add(String(value))
+    })
   add(JSON.stringify(voucher ?? {}))
-  for (const line of lines) add(wholeLines ? JSON.stringify(line) : FIGURES.map(field => line[field]).join('|'))
+  for (const line of lines) {
+    if (wholeLines) add(JSON.stringify(line))
+    else addFigures(line)
+  }
   return `${lines.length}/${sum}`
 }
+
+/** Why what was entered can't simply take the place of what the server holds by now. */
+export const changedBy = (saving: boolean): string => (saving ? '单据在上次保存后有变动' : '单据已被他人修改')
+
+/** Whether the server tells a value as it was entered: 3 for "3.00", and nothing for 0. */
+export const isAlike = (entered: unknown, told: unknown): boolean =>
+  Number(entered ?? 0) === Number(told ?? 0) || JSON.stringify(entered ?? '') === JSON.stringify(told ?? '')
+
+/** Whether lines that were entered lie on the server already. It has given new ones their ids. */
+export const areStored = (entered: readonly GoodsLine[], told: readonly GoodsLine[], wholeLines: boolean): boolean =>
+  entered.length === told.length &&
+  entered.every((line, at) =>
+    (wholeLines ? (Object.keys(line) as (keyof GoodsLine)[]) : FIGURES).every(
+      field => field === 'id' || isAlike(line[field], told[at]?.[field]),
+    ),
+  )

@@ -79,6 +79,8 @@ export abstract class VoucherProtocol extends Edit {
 
   /** The fingerprint of the document as the server was last known to hold it; empty when that isn't known. */
   base = ''
+  /** A save has gone out of which nobody knows the outcome: the server may hold what was entered by now. */
+  saving = false
   /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
   readonly setsPrices: boolean = false
   private loads = 0
@@ -189,6 +191,7 @@ export abstract class VoucherProtocol extends Edit {
   private take(content: VoucherLoadReply, happening: Happening): void {
     this.loads++
     this.base = fingerprint(content, this.setsPrices)
+    this.saving = false
     this.orderPrefix = content.orderPrefix ?? ''
     this.isMultiAudit = Boolean(content.isMultiAudit)
     this.isNextAudit = Boolean(content.isNextAudit)
@@ -247,11 +250,15 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Sends the document one step further. */
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
+    const { saving } = this
+    this.saving ||= action === 'NOAUDIT'
     const reply = await this.sent(this.sending[action], () => this.post(action, body, decision))
     if (this.left) return false
     const done = isDone(reply)
+    if (isRefused(reply)) this.saving = saving
     if (reply && done && this.isNamed(reply, action)) {
       const { voucher, asyncTaskId } = reply.content ?? {}
+      this.saving = Boolean(asyncTaskId)
       this.takeIdentity(voucher)
       // a task may still make nothing of a new document
       this.unconfirmed = Boolean(asyncTaskId) && !this.selectId
@@ -261,12 +268,8 @@ export abstract class VoucherProtocol extends Edit {
     else if (action === 'AUDIT') {
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
-    } else {
-      // the server may hold what is on the screen by now
-      this.base = ''
-      if (!this.selectId) toastFailure(this.unanswered, 3000)
-      else if (reply) toastFailure((!done && reply.message) || '保存没有收到结果', 3000)
-    }
+    } else if (!this.selectId) toastFailure(this.unanswered, 3000)
+    else if (reply) toastFailure((!done && reply.message) || '保存没有收到结果', 3000)
     return false
   }
 
@@ -370,6 +373,7 @@ export abstract class VoucherProtocol extends Edit {
     // a save of which nobody knows the outcome may not have been carried out: what was entered stays, to be saved again
     if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
       this.unconfirmed = false
+      this.saving = progress?.code !== -1
       this.happened(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
       return false
     }

@@ -2,7 +2,7 @@ import { contentOf, isDone, sending } from '@/common/http'
 import type { GoodsLine, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/editor/document-edit'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
-import { fingerprint } from '@/documents/editor/fingerprint'
+import { areStored, changedBy, fingerprint } from '@/documents/editor/fingerprint'
 import { ASK_TO_LEAVE } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
@@ -53,8 +53,9 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   }
   /** A save sends every line: what was saved from another phone meanwhile is not written over unasked. */
   protected async mayReplace(now: VoucherLoadReply): Promise<boolean> {
-    const same = !this.base || this.base === fingerprint(now, this.setsPrices)
-    return same || ask('单据已被他人修改，是否以未保存的内容继续?')
+    const { base, setsPrices, tableData, saving } = this
+    const same = !base || base === fingerprint(now, setsPrices) || areStored(tableData, now.details ?? [], setsPrices)
+    return same || ask(`${changedBy(saving)}，是否以未保存的内容继续?`)
   }
   protected override async save(body: VoucherSaveBody): Promise<boolean> {
     const now = await this.lookAgain()

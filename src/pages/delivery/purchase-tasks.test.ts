@@ -281,12 +281,19 @@ test('a task that a colleague has finished can be taken up again with what was t
   expect(page.unsaved).toBe(false)
 })
 
-test('what was saved from another phone meanwhile is written over only once the user agrees', async () => {
+test.each<GoodsLine>([
+  { unitCount: '3' },
+  { supplierId: '2002' },
+  { remark: '次品' },
+  { productTime: '2026-12-01' },
+  { purchaseUnit: '3号筐' },
+  { grossWeight: '12' },
+])('what was saved from another phone meanwhile is written over only once the user agrees: %o', async change => {
   const page = await begun()
   const other = await openTask(page.selectId)
-  await enterLine(other, other.tableData[0]!, { unitCount: '3' })
+  other.editGood(1, { ...other.tableData[1]!, ...change })
   await save(other)
-  await enterLine(page, page.tableData[1]!, { unitCount: '2' })
+  await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   const again = async (goesOn: boolean) => {
     const saved = page.saveOrder('NOAUDIT')
     await say(true)
