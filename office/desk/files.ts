@@ -1,7 +1,7 @@
 /** Uploaded files, kept as long as the server runs. All desks share them: pictures are asked for without headers. */
 
 import { FileReply, Refusal } from '../protocol/http.ts'
-import type { Context, Part, Routes } from './desk.ts'
+import { answering, type Context, type Part, type Routes } from './desk.ts'
 
 const stored = new Map<string, FileReply>()
 
@@ -34,7 +34,7 @@ const fetch = (id: string | undefined) => {
 }
 
 const routes: Routes = {
-  'POST uploadAliyun/uploadFile': keep,
+  ...answering(200, { 'POST uploadAliyun/uploadFile': keep }),
   'POST fileupload/qiniu/image': keepPicture,
   'GET fileupload/:id/:name': (_, id) => fetch(id),
   'GET uploadAliyun/showImage': ({ call }) => fetch(idIn(call.query.filePath)),

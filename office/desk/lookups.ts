@@ -18,9 +18,9 @@ import {
 import { adjustable, customerPrices } from '../company/records.ts'
 import { batches, goodsRow, locations, stockCount, storage } from '../company/stock.ts'
 import { round } from '../protocol/figures.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
+import { Refusal, type Row, Told } from '../protocol/http.ts'
 import { paged } from '../protocol/search.ts'
-import type { Part, Routes } from './desk.ts'
+import { answering, type Handler, type Part, type Routes } from './desk.ts'
 
 const among = (wanted: unknown, value: unknown) => !wanted || String(wanted).split(',').includes(String(value))
 const named = (word: unknown, row: { no?: unknown; name?: unknown }) =>
@@ -59,6 +59,43 @@ function stocks(query: Row, orgId: string): Row[] {
     const supplierName = findSupplier(one.supplierIds[0])?.name
     return { ...one, supplierName, count, cost: one.stockCost, amount, noTaxAmount: round(amount / 1.13) }
   })
+}
+
+/** Goods wanted from stock, wherever they lie, name the user's warehouse that has them. */
+const selectGoods: Handler = ({ call: { params }, user }) => {
+  // who changes prices, or looks for a big package of a goods, asks for all of them
+  const type = String(params.type ?? (params.code || params.goodsId ? 'PRICE_TAG' : ''))
+  if (/GOODS_ADJUST|POINT_CHANGE|PRICE_TAG|POP_PRICE/.test(type)) {
+    const page = paged(searchGoods(params), params)
+    const content = page.content.map(one => ({ ...one, ...adjustable(one) }))
+    return { ...page, content }
+  }
+  const where = { ...params, supplierId: params.orderSupplierId ?? params.supplierId }
+  const row = (one: Goods): Row => {
+    const { stockCount, sysStockCount, ...others } = goodsRow(one, where)
+    return {
+      ...others,
+      ...(params.returnStock ? { stockCount, sysStockCount } : {}),
+      // who orders for others reads what each small unit has cost
+      ...(type === 'SUPPLIER_DELIVERY' && !params.returnCentreSupplier
+        ? { stockCost: Number((one.stockCost / (Number(one.ratio) || 1)).toFixed(4)) }
+        : {}),
+      ...(params.returnNewWholesalePrice || params.customerId ? customerPrices(one, params.customerId) : {}),
+    }
+  }
+  if (params.goodsIdStr) {
+    return String(params.goodsIdStr)
+      .split(',')
+      .flatMap(id => (current().goods.isDeleted(id) ? [] : (findGoods(id) ?? [])))
+      .map(one => goodsRow(one, where))
+  }
+  const page = paged(searchGoods(params), params)
+  if (!params.hasStock || params.warehouseId) return { ...page, content: page.content.map(row) }
+  const content = page.content.map(one => {
+    const lies = warehouses.find(({ id, orgId }) => orgId === user.orgId && stockCount(one, id) > 0)
+    return { ...goodsRow(one, { warehouseId: lies?.id }), warehouseId: lies?.id, warehouseName: lies?.name }
+  })
+  return { ...page, content }
 }
 
 const routes: Routes = {
@@ -137,42 +174,9 @@ const routes: Routes = {
 
   'GET goods/goodsCategorys/getCategoryTree': ({ call }) => childCategories(String(call.params.parentId ?? '')),
 
-  /** Goods wanted from stock, wherever they lie, name the user's warehouse that has them. */
-  'GET goods/goods/selectGoods': ({ call: { params }, user }) => {
-    // who changes prices, or looks for a big package of a goods, asks for all of them
-    const type = String(params.type ?? (params.code || params.goodsId ? 'PRICE_TAG' : ''))
-    if (/GOODS_ADJUST|POINT_CHANGE|PRICE_TAG|POP_PRICE/.test(type)) {
-      const page = paged(searchGoods(params), params)
-      const content = page.content.map(one => ({ ...one, ...adjustable(one) }))
-      return { ...page, content }
-    }
-    const where = { ...params, supplierId: params.orderSupplierId ?? params.supplierId }
-    const row = (one: Goods): Row => {
-      const { stockCount, sysStockCount, ...others } = goodsRow(one, where)
-      return {
-        ...others,
-        ...(params.returnStock ? { stockCount, sysStockCount } : {}),
-        // who orders for others reads what each small unit has cost
-        ...(type === 'SUPPLIER_DELIVERY' && !params.returnCentreSupplier
-          ? { stockCost: Number((one.stockCost / (Number(one.ratio) || 1)).toFixed(4)) }
-          : {}),
-        ...(params.returnNewWholesalePrice || params.customerId ? customerPrices(one, params.customerId) : {}),
-      }
-    }
-    if (params.goodsIdStr) {
-      return String(params.goodsIdStr)
-        .split(',')
-        .flatMap(id => (current().goods.isDeleted(id) ? [] : (findGoods(id) ?? [])))
-        .map(one => goodsRow(one, where))
-    }
-    const page = paged(searchGoods(params), params)
-    if (!params.hasStock || params.warehouseId) return { ...page, content: page.content.map(row) }
-    const content = page.content.map(one => {
-      const lies = warehouses.find(({ id, orgId }) => orgId === user.orgId && stockCount(one, id) > 0)
-      return { ...goodsRow(one, { warehouseId: lies?.id }), warehouseId: lies?.id, warehouseName: lies?.name }
-    })
-    return { ...page, content }
-  },
+  // whoever looks a code up reads `success` alone
+  'GET goods/goods/selectGoods': context =>
+    new Told('操作成功', selectGoods(context), context.call.params.word ? 200 : 2000),
   /** The centre that serves the store comes first. */
   'GET goods/goods/selectGoodsCentres': ({ call: { params } }) => {
     const one = findGoodsItem(params.goodsId)
@@ -195,8 +199,10 @@ const routes: Routes = {
     const isThere = !merchantId || findWarehouse(warehouseId)?.orgId === merchantId
     return one && isThere ? batches(one, warehouseId, desk.now()) : []
   },
-  'GET base/warehouseStorageSpaces/getGoodsStorageSpaces': ({ call: { params } }) =>
-    locationPage(locations(params.warehouseId, params.goodsId), params),
+  ...answering(200, {
+    'GET base/warehouseStorageSpaces/getGoodsStorageSpaces': ({ call: { params } }) =>
+      locationPage(locations(params.warehouseId, params.goodsId), params),
+  }),
   'GET base/warehouseStorageSpaces': ({ call: { params } }) => {
     const { goodsId, goodsName, 'search.s.merchant_id_eq': orgId, 'search.s.warehouse_id_eq': warehouseId } = params
     const wanted = goodsId ? [findGoods(goodsId)!] : goodsName ? searchGoods({ word: goodsName }) : undefined

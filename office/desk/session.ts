@@ -4,7 +4,7 @@ import { organisations } from '../company/master.ts'
 import { type User, users } from '../company/users.ts'
 import { FileReply, Refusal, type Row } from '../protocol/http.ts'
 import { timeText } from '../protocol/time.ts'
-import type { Part, Routes } from './desk.ts'
+import { answering, type Part, type Routes } from './desk.ts'
 
 /** Paths that are asked for without a token: before signing in, or by the platform's own picture and file loaders. */
 export const isOpen = (path: string) => /^(signin$|share\/|uploadAliyun\/|fileupload\/)/.test(path)
@@ -93,14 +93,16 @@ const routes: Routes = {
     desk.tokens.set(accessToken, user)
     return { accessToken }
   },
-  'GET authorizationInfo': ({ user, desk }) => ({
-    user: userInfo(user, desk.now()),
-    permissions: user.permissions.map(code => ({ code })),
+  ...answering(200, {
+    'GET authorizationInfo': ({ user, desk }) => ({
+      user: userInfo(user, desk.now()),
+      permissions: user.permissions.map(code => ({ code })),
+    }),
+    'GET logout': ({ call, desk }) => {
+      desk.tokens.delete(String(call.headers['x-access-token']))
+      return null
+    },
   }),
-  'GET logout': ({ call, desk }) => {
-    desk.tokens.delete(String(call.headers['x-access-token']))
-    return null
-  },
   'GET base/employees/auth/getAuthCode': ({ desk }) => String(desk.authCode),
   'GET base/employees/auth/refreshAuthCode': ({ desk }) => {
     desk.authCode += 7_919

@@ -1,7 +1,7 @@
 /** Coupons of members: looked up by their code, and written off once at the counter. */
 
 import { findOrganisation, organisations } from '../company/master.ts'
-import type { Part, Routes } from '../desk/desk.ts'
+import { answering, type Part, type Routes } from '../desk/desk.ts'
 import { Refusal, type Row, Told } from '../protocol/http.ts'
 import { kept } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
@@ -57,30 +57,32 @@ const dynamic = kept(() => ({ count: 0, code: '' }))
 const refusals: Record<string, string> = { USED: '优惠券已被使用', FAILURE: '优惠券已失效', ZUOFEI: '优惠券已作废' }
 
 const routes: Routes = {
-  'GET marketing/couponRules/getScanCouponRecord': ({ call: { params }, desk }) => {
-    const found = coupons().all.find(({ no }) => no === params.no)
-    if (!/^\d*$/.test(String(params.no ?? ''))) throw new Refusal('优惠券码格式不正确')
-    return found && { ...found, checkedAt: dayText(desk.now()) }
-  },
-  'POST marketing/couponRules/getDynamicCode': () => {
-    const last = dynamic()
-    last.count++
-    last.code = String(300_200 + last.count * 37)
-    return last.code
-  },
-  'POST marketing/couponRules/writeOffCoupon': ({ call: { params }, desk }) => {
-    const coupon = coupons().find(params.id)
-    const last = dynamic()
-    if (!last.code || last.code !== params.dynamicCode) throw new Refusal('动态码不正确或已过期')
-    if (!findOrganisation(params.orgId)) throw new Refusal('核券机构不存在')
-    if (coupon.state !== 'NOUSE') throw new Refusal(refusals[coupon.state]!)
-    if (coupon.shopId && coupon.shopId !== params.orgId) throw new Refusal('此优惠券不能在该机构使用')
-    last.code = ''
-    const { orgId, orderNo, orderAmount, goodsNo, dynamicCode } = params
-    const used = { orgId, orderNo, orderAmount, goodsNo, dynamicCode, state: 'USED', createAt: timeText(desk.now()) }
-    coupons().put({ ...coupon, ...used })
-    return new Told('核销成功')
-  },
+  ...answering(200, {
+    'GET marketing/couponRules/getScanCouponRecord': ({ call: { params }, desk }) => {
+      const found = coupons().all.find(({ no }) => no === params.no)
+      if (!/^\d*$/.test(String(params.no ?? ''))) throw new Refusal('优惠券码格式不正确')
+      return found && { ...found, checkedAt: dayText(desk.now()) }
+    },
+    'POST marketing/couponRules/getDynamicCode': () => {
+      const last = dynamic()
+      last.count++
+      last.code = String(300_200 + last.count * 37)
+      return last.code
+    },
+    'POST marketing/couponRules/writeOffCoupon': ({ call: { params }, desk }) => {
+      const coupon = coupons().find(params.id)
+      const last = dynamic()
+      if (!last.code || last.code !== params.dynamicCode) throw new Refusal('动态码不正确或已过期')
+      if (!findOrganisation(params.orgId)) throw new Refusal('核券机构不存在')
+      if (coupon.state !== 'NOUSE') throw new Refusal(refusals[coupon.state]!)
+      if (coupon.shopId && coupon.shopId !== params.orgId) throw new Refusal('此优惠券不能在该机构使用')
+      last.code = ''
+      const { orgId, orderNo, orderAmount, goodsNo, dynamicCode } = params
+      const used = { orgId, orderNo, orderAmount, goodsNo, dynamicCode, state: 'USED', createAt: timeText(desk.now()) }
+      coupons().put({ ...coupon, ...used })
+      return new Told('核销成功')
+    },
+  }),
   'GET marketing/couponRules/queryWriteOffRecords': ({ call: { params } }) => {
     const used = coupons().all.filter(({ state }) => state === 'USED')
     return new Records('核券记录', used).page(params)

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { $http, fileUrl, isDone, isRefused, RequestLost, settled } from './http'
+import { $http, byContent, bySuccess, fileUrl, isDone, isRefused, RequestLost, settled } from './http'
 
 const server = vi.fn<typeof fetch>()
 const load = vi.fn(async () => ({}))
@@ -161,4 +161,17 @@ test.each([
 ])('$reply counts as done: $done, as refused: $refused', ({ reply, own, done, refused }) => {
   const told = reply as Parameters<typeof isDone>[0]
   expect([isDone(told, own), isRefused(told, own)]).toEqual([done, refused])
+})
+
+test.each([
+  { reply: { status: 200, success: true }, judged: bySuccess, done: true },
+  { reply: { status: 2000 }, judged: bySuccess, done: true },
+  { reply: { status: 2000, success: false, content: 'A1' }, judged: bySuccess, done: false },
+  { reply: { status: 500, content: 'A1' }, judged: bySuccess, done: false },
+  { reply: { status: 500, content: 'A1' }, judged: byContent, done: true },
+  { reply: { status: 2000, success: false, content: 'A1' }, judged: byContent, done: false },
+  { reply: { status: 500, success: true }, judged: byContent, done: false },
+])('$reply counts as done for whoever asks $judged.name: $done', async ({ reply, judged, done }) => {
+  answer(JSON.stringify(reply))
+  expect(isDone(await judged($http.get('x')))).toBe(done)
 })

@@ -150,6 +150,20 @@ export const contentOf = <T>(reply: ResponseEnvelope<T> | undefined, status?: nu
 export const isRefused = (reply: ResponseEnvelope | undefined, status?: number): boolean =>
   reply !== undefined && (reply.status != null || reply.success != null) && !isDone(reply, status)
 
+/** How a request's reply is judged: mostly by its status, as `isDone` tells. */
+export type Judged = <T>(request: Promise<ResponseEnvelope<T>>) => Promise<ResponseEnvelope<T>>
+export const byStatus: Judged = request => request
+/** By its `success` alone: true will do, whatever status stands beside it. */
+export const bySuccess: Judged = async request => {
+  const reply = await request
+  return reply.success ? { ...reply, status: undefined } : reply
+}
+/** By what it brings, unless the server says that it has failed. */
+export const byContent: Judged = async request => {
+  const reply = await request
+  return reply.content == null || reply.success === false ? reply : { ...reply, status: undefined, success: true }
+}
+
 /** Sends a change with the screen held back until the answer has come; nothing comes when the reply was lost. */
 export const sending = <T>(text: string, request: () => Promise<T>): Promise<T | undefined> =>
   masked(text, () => settled(request()))
@@ -169,8 +183,8 @@ export function reading<T>(text: string, request: () => Promise<T>): Promise<T |
 }
 
 /** What the server holds at a path; nothing once the user has been told why. */
-export async function read<T>(path: string, query?: Parameters): Promise<T | undefined> {
-  const reply = await settled($http.get<T>(path, query))
+export async function read<T>(path: string, query?: Parameters, judged = byStatus): Promise<T | undefined> {
+  const reply = await settled(judged($http.get<T>(path, query)))
   const content = contentOf(reply)
   if (reply && !content) toastFailure((!isDone(reply) && reply.message) || '查询失败')
   return content

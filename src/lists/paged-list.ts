@@ -1,5 +1,14 @@
 import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, isDone, type PagedContent, type Parameters, reading, settled } from '@/common/http'
+import {
+  $http,
+  byStatus,
+  isDone,
+  type Judged,
+  type PagedContent,
+  type Parameters,
+  reading,
+  settled,
+} from '@/common/http'
 
 /** One page of a list, or the reason why it didn't come. */
 export type PageReply<Row> =
@@ -12,14 +21,17 @@ type Page<Row> = Row[] | (PagedContent<Row> & { addition?: { sum?: Record<string
 
 /**
  * Asks for a page. The reply's content is a paged record or a plain list of rows; `pageIn` finds one that lies elsewhere in
- * there: `({ records }: { records: Row[] }) => records`.
+ * there: `{ pageIn: ({ records }: { records: Row[] }) => records }`.
  */
 export async function requestPage<Row, Content = Page<Row>>(
   path: string,
   query: Parameters,
-  pageIn: (content: Content) => Page<Row> | null | undefined = content => content as Page<Row>,
+  {
+    pageIn = content => content as Page<Row>,
+    judged = byStatus,
+  }: { pageIn?: (content: Content) => Page<Row> | null | undefined; judged?: Judged } = {},
 ): Promise<PageReply<Row>> {
-  const reply = await settled($http.get<Content>(path, query))
+  const reply = await settled(judged($http.get<Content>(path, query)))
   if (!isDone(reply, 200)) return { failure: reply?.message || '请求失败' }
   const found = reply?.content == null ? undefined : pageIn(reply.content)
   const page = Array.isArray(found) ? { content: found } : found

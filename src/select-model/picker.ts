@@ -1,6 +1,6 @@
 import { defineComponent, h } from 'vue'
 import { Behaviour } from '@/common/behaviour'
-import type { Parameters } from '@/common/http'
+import type { Judged, Parameters } from '@/common/http'
 import { keyOf } from '@/common/voucher'
 import { PagedList, requestPage } from '@/lists/paged-list'
 import PickerSheet from './PickerSheet.vue'
@@ -22,6 +22,8 @@ interface PickerKind<Row> {
   hint?: string
   url: string
   query: (keyword: string) => Parameters
+  /** How the server's replies are judged. */
+  judged?: Judged
   size?: number
   /** Rows that are chosen from instead of the server's. */
   fixed?: readonly Row[]
@@ -43,10 +45,10 @@ export class Picker<Row> extends Behaviour {
   }
 
   private async fetchPage(page: number, size: number) {
-    const { fixed, filter = () => true, whole, url, query } = this.kind
+    const { fixed, filter = () => true, whole, url, query, judged } = this.kind
     const keyword = this.keyword.trim()
     const paging = whole ? {} : { 'page.pn': page, 'page.size': size }
-    const reply = fixed ? { rows: fixed } : await requestPage<Row>(url, { ...paging, ...query(keyword) })
+    const reply = fixed ? { rows: fixed } : await requestPage<Row>(url, { ...paging, ...query(keyword) }, { judged })
     if (!('rows' in reply) || !(fixed || whole)) return reply
     return { rows: reply.rows.filter(row => filter(row, keyword)), last: true }
   }

@@ -1,6 +1,6 @@
 import { defineComponent, h } from 'vue'
 import { Behaviour, shallow } from '@/common/behaviour'
-import type { Parameters } from '@/common/http'
+import type { Judged, Parameters } from '@/common/http'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { toast } from '@/platform/overlay'
@@ -14,6 +14,8 @@ export interface TickKind<Row> {
   url?: string
   /** What the server is asked for besides the search; fields of the search panel replace those of the same name. */
   query?: Parameters
+  /** How its replies are judged. */
+  judged?: Judged
   /** By which names it is asked for a page. */
   pageNames?: readonly [page: string, size: string]
   fields: readonly SearchField[]
@@ -70,12 +72,13 @@ export class TickPicker<Row> extends Behaviour {
   }
 
   private ask(page: number, size: number): Promise<PageReply<Row>> {
-    const { rows, url = '', query, pageNames = ['page.pn', 'page.size'], wholeDays } = this.kind
+    const { rows, url = '', query, judged, pageNames = ['page.pn', 'page.size'], wholeDays } = this.kind
     if (rows) return Promise.resolve({ rows, last: true, total: rows.length })
     const { values, range } = this.form.applied
     const [from, to] = wholeDays ? [' 00:00:00', ' 23:59:59'] : ['', '']
     const days = range && { startTime: range.start + from, endTime: range.end + to }
-    return requestPage<Row>(url, { [pageNames[0]]: page, [pageNames[1]]: size, ...days, ...query, ...values })
+    const paging = { [pageNames[0]]: page, [pageNames[1]]: size }
+    return requestPage<Row>(url, { ...paging, ...days, ...query, ...values }, { judged })
   }
 
   isTicked(row: Row): boolean {

@@ -1,4 +1,4 @@
-import { type Parameters, read, reading } from '@/common/http'
+import { byStatus, type Parameters, read, reading } from '@/common/http'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
@@ -124,8 +124,8 @@ export function pickSources(header: VoucherHeader, { word, organisation, rows, v
 }
 
 /** Such a document with its lines; nothing once the user has been told why. */
-export async function readSource(id: string, query: Parameters) {
-  const content = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query)
+export async function readSource(id: string, query: Parameters, judged = byStatus) {
+  const content = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, judged)
   if (content?.voucher && content.details) return { header: flattenEnums(content.voucher), lines: content.details }
   if (content) toastFailure('查询失败')
   return undefined

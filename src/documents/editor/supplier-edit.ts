@@ -1,4 +1,4 @@
-import { $http, contentOf, type Parameters, reading } from '@/common/http'
+import { $http, bySuccess, contentOf, type Parameters, reading } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
@@ -65,7 +65,8 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
       'page.pn': 1,
       'page.size': 10_000,
     }
-    const reply = await reading('加载中', () => $http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
+    const request = () => bySuccess($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
+    const reply = await reading('加载中', request)
     const lines = contentOf(reply)?.content?.map(row => this.fetchedLine(row))
     if (lines) await this.apply({ header: this.withoutSources(), lines })
     else if (reply) toastFailure(reply.message || '查询失败')

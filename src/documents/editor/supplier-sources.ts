@@ -1,4 +1,4 @@
-import { read } from '@/common/http'
+import { bySuccess, read } from '@/common/http'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import type { SupplierRow } from '@/select-model'
 import type { Change } from './document-edit'
@@ -65,7 +65,7 @@ export async function fromReceipt(
   terms: SupplierTerms,
   received: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<Change | undefined> {
-  const receipt = await readSource(id, { voucherType })
+  const receipt = await readSource(id, { voucherType }, bySuccess)
   if (!receipt) return undefined
   const lines = receipt.lines.map(line => ({ ...line, ...received(line) }))
   const names = { storeInVoucherId: id, storeInVoucherNo: no }

@@ -1,4 +1,4 @@
-import { $http, contentOf, isDone, type Parameters, reading } from '@/common/http'
+import { $http, bySuccess, contentOf, isDone, type Judged, type Parameters, reading } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, LineOperation, LocationSide } from '@/common/voucher'
 import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
@@ -65,6 +65,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Where a code is looked up. */
   readonly goodsUrl: string = 'goods/goods/selectGoods'
+  /** How the reply to a lookup by code is judged. */
+  protected readonly judged: Judged = bySuccess
   /** What the lookup by code asks for. */
   protected lookup(code: string): Parameters {
     return { word: code, keyword: code, 'page.pn': 1, ...this.lookupScope() }
@@ -204,7 +206,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
       return
     }
     const query = { ...this.lookup(code), ...this.searchForm }
-    const reply = await reading('加载中', () => $http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
+    const request = () => this.judged($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
+    const reply = await reading('加载中', request)
     if (this.hasEntry) return
     if (!isDone(reply)) {
       toastFailure('查询失败')

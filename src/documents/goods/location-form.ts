@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { $http, contentOf, isDone, type PagedContent, reading } from '@/common/http'
+import { $http, bySuccess, contentOf, isDone, type PagedContent, reading } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { toast, toastFailure } from '@/platform/overlay'
 import { locationField } from '@/rules/locations'
@@ -52,16 +52,16 @@ export class LocationForm extends Behaviour {
 
   /** Finds the location that a code names, one that it names exactly before one that merely contains it. */
   async lookUp(entry: LocationEntry, code: string): Promise<boolean> {
-    const reply = await reading('加载中', () =>
-      $http.get<PagedContent<StorageLocation>>('base/warehouseStorageSpaces/getGoodsStorageSpaces', {
-        code,
-        keyword: code,
-        'page.size': 10,
-        'page.pn': 1,
-        warehouseId: entry.side.warehouseId,
-        goodsId: this.line.goodsId,
-      }),
-    )
+    const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
+    const query = {
+      code,
+      keyword: code,
+      'page.size': 10,
+      'page.pn': 1,
+      warehouseId: entry.side.warehouseId,
+      goodsId: this.line.goodsId,
+    }
+    const reply = await reading('加载中', () => bySuccess($http.get<PagedContent<StorageLocation>>(address, query)))
     const rows = contentOf(reply)?.content ?? []
     const found = rows.find(row => row.no === code || row.name === code) ?? rows[0]
     if (!isDone(reply)) toastFailure(reply?.message || '查询失败')

@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { $http, contentOf, settled } from '@/common/http'
+import { $http, byContent, contentOf, settled } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { pollTask } from '@/common/poll-task'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
@@ -124,7 +124,7 @@ export class SyncTask extends Behaviour {
 
   private async ask(taskId: string) {
     const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
-    const reply = await $http.get<SyncProgress>(path, { taskId })
+    const reply = await byContent($http.get<SyncProgress>(path, { taskId }))
     const progress = contentOf(reply)
     if (progress?.code && this.running) {
       this.told++

@@ -1,4 +1,4 @@
-import { $http, contentOf, sending } from '@/common/http'
+import { $http, bySuccess, contentOf, sending } from '@/common/http'
 import { failureText } from '@/platform/not-here'
 import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
 import { choosePicture } from '@/platform/pictures'
@@ -22,7 +22,7 @@ export async function uploadPicture<T>(path: string, most: number): Promise<T | 
     toastFailure('上传图片大小不能大于500KB', 3000)
     return undefined
   }
-  const reply = await sending('上传中...', () => $http.uploadFile<T>(path, picture, picture.name))
+  const reply = await sending('上传中...', () => bySuccess($http.uploadFile<T>(path, picture, picture.name)))
   const stored = contentOf(reply)
   if (stored) toastSuccess('上传成功!', 3000)
   else if (reply) toastFailure('上传失败!', 3000)

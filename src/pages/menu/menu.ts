@@ -1,6 +1,6 @@
 import { signedInAccount } from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
-import { $http, isDone, reading } from '@/common/http'
+import { $http, bySuccess, isDone, reading } from '@/common/http'
 import { settings } from '@/common/settings'
 import { failureText } from '@/platform/not-here'
 import { toast, toastFailure } from '@/platform/overlay'
@@ -25,7 +25,7 @@ export class Menu extends Behaviour {
   /** Loads who the user is and what he may do, each time the menu shows. */
   async getAuthorization(): Promise<void> {
     const token = storage.get('token')
-    const reply = await reading('加载中', () => $http.get<Authorization>('authorizationInfo'))
+    const reply = await reading('加载中', () => bySuccess($http.get<Authorization>('authorizationInfo')))
     // an answer for whoever was signed in before
     if (!reply || storage.get('token') !== token) return
     if (!isDone(reply)) return toastFailure(reply.message || '请求失败')

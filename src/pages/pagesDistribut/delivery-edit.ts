@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { type Parameters, read, reading } from '@/common/http'
+import { bySuccess, type Parameters, read, reading } from '@/common/http'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -134,13 +134,11 @@ const summed = (
   { centreId, merchantId, centreWarehouseId, warehouseId }: VoucherHeader,
   requests: readonly { id: string }[],
 ) =>
-  read<GoodsLine[]>('voucher/branchApplyVouchers/getSummaryGoodsByRequireIds', {
-    centreId,
-    merchantId,
-    centreWarehouseId,
-    warehouseId,
-    voucherIds: requests.map(({ id }) => id).join(','),
-  })
+  read<GoodsLine[]>(
+    'voucher/branchApplyVouchers/getSummaryGoodsByRequireIds',
+    { centreId, merchantId, centreWarehouseId, warehouseId, voucherIds: requests.map(({ id }) => id).join(',') },
+    bySuccess,
+  )
 
 export const requestRow = (requests: Requests): HeaderRow =>
   sources({

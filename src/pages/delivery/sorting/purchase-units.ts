@@ -1,6 +1,6 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $calculate } from '@/common/calculate'
-import { $http, contentOf, isDone, isRefused, reading, sending } from '@/common/http'
+import { $http, byContent, contentOf, isDone, isRefused, reading, sending } from '@/common/http'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { isWeighed } from '@/rules/weights'
@@ -46,7 +46,7 @@ export class PurchaseUnits extends Behaviour {
 
   async load(): Promise<readonly PurchaseUnit[] | undefined> {
     const reply = await reading('加载中', () =>
-      $http.get<PurchaseUnit[]>(`${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`),
+      byContent($http.get<PurchaseUnit[]>(`${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`)),
     )
     const units = contentOf(reply)
     if (Array.isArray(units)) this.stored = units

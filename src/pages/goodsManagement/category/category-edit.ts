@@ -1,4 +1,4 @@
-import { $http, type Parameters, type ResponseEnvelope } from '@/common/http'
+import { $http, bySuccess, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import type { FormRow, RowOption } from '@/forms/form-row'
@@ -85,7 +85,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
   }
 
   protected override send(body: Parameters): Promise<ResponseEnvelope> {
-    return this.isNew ? $http.post(this.address, body) : $http.put(this.address, body)
+    return bySuccess(this.isNew ? $http.post(this.address, body) : $http.put(this.address, body))
   }
 
   protected override async accepted({ message }: ResponseEnvelope): Promise<void> {

@@ -1,3 +1,4 @@
+import { byStatus } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
@@ -19,6 +20,7 @@ const rates: readonly (readonly [rate: Adjusted, caption: string])[] = [
 /** The rates that a supplier leaves the house of what his goods sell for. They are final once the document is saved. */
 export default class DeductionRateChange extends PriceAdjustment {
   readonly kept: readonly Adjusted[] = [...rates.map(([rate]) => rate), 'purchasePrice']
+  protected override readonly judged = byStatus
   readonly popupTitle = '设定商品扣率'
   readonly popupRows = rates.flatMap(([rate, caption]): PriceRow[] => [
     before(rate, `原${caption}`),

@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { $http, isDone, type PagedContent, reading, settled } from '@/common/http'
+import { $http, bySuccess, isDone, type PagedContent, reading, settled } from '@/common/http'
 import { PagedList, type PageReply } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
@@ -47,7 +47,8 @@ export class GoodsDetail extends Behaviour {
   async find(code: string): Promise<boolean> {
     const mine = ++this.asked
     const query = { word: code, keyword: code }
-    const reply = await reading(WAIT, () => $http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
+    const request = () => bySuccess($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
+    const reply = await reading(WAIT, request)
     // the next scan has overtaken this one
     if (mine !== this.asked) return true
     if (!isDone(reply)) {

@@ -1,4 +1,4 @@
-import { fileUrl, type ResponseEnvelope } from '@/common/http'
+import { bySuccess, fileUrl, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
@@ -73,6 +73,9 @@ export class ApplicationEdit extends RecordEdit<Application> {
     return !code || checkEAN13(code) || ask(`条码${code}校验失败,是否继续保存`)
   }
 
+  protected override send(body: Parameters): Promise<ResponseEnvelope> {
+    return bySuccess(super.send(body))
+  }
   protected override async accepted({ message }: ResponseEnvelope): Promise<void> {
     toastSuccess(message || '保存成功', 3000)
     this.leave()

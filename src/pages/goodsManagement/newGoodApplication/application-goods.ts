@@ -1,4 +1,4 @@
-import { $http, isDone, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
+import { $http, bySuccess, isDone, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
@@ -41,7 +41,7 @@ export class ApplicationGoods extends GoodsEdit {
       const made = toNumber(now.addSupplierType) !== 0 && { supplierId, supplierName, supplierType }
       Object.assign(application, now, { id }, made)
     }
-    return super.load()
+    return bySuccess(super.load())
   }
 
   protected override take(content: RecordReply<GoodsRecord>): void {

@@ -1,4 +1,4 @@
-import { $http, type Parameters, type ResponseEnvelope } from '@/common/http'
+import { $http, bySuccess, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
@@ -115,7 +115,7 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
   }
 
   protected override send(body: Parameters): Promise<ResponseEnvelope> {
-    return $http.post(this.address, body)
+    return bySuccess($http.post(this.address, body))
   }
 
   protected override async accepted({ message, content }: ResponseEnvelope): Promise<void> {

@@ -1,4 +1,4 @@
-import { $http, contentOf, isDone, reading } from '@/common/http'
+import { $http, bySuccess, contentOf, isDone, reading } from '@/common/http'
 import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind, ListState, RowButton } from '@/documents/list/list-kind'
@@ -74,7 +74,7 @@ const organisations: CardRow = {
 /** The list doesn't know them. */
 async function tellOrganisations(id: string): Promise<void> {
   const reply = await reading('加载中', () =>
-    $http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS}/${id}/update`),
+    bySuccess($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS}/${id}/update`)),
   )
   const found = contentOf(reply)
   if (reply && !found) toastFailure((!isDone(reply) && reply.message) || '加载失败')

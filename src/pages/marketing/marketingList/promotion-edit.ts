@@ -1,5 +1,5 @@
 import { today } from '@/common/date-helper'
-import { $http, contentOf, type Parameters, type ResponseEnvelope } from '@/common/http'
+import { $http, bySuccess, contentOf, type Parameters, type ResponseEnvelope } from '@/common/http'
 import {
   type Action,
   type GoodsLine,
@@ -158,7 +158,8 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   protected override post(_action: Action, { voucher, details }: VoucherSaveBody): Promise<SaveReply> {
-    return $http.postJSON(`${this.httpPrefix}/create`, { ...packedUp(voucher), type: this.type, details })
+    const body = { ...packedUp(voucher), type: this.type, details }
+    return bySuccess($http.postJSON(`${this.httpPrefix}/create`, body))
   }
   /** The reply to a save tells nothing of the promotion. */
   protected override isNamed(): boolean {

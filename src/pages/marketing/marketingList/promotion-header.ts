@@ -1,5 +1,5 @@
 import { DateHelper, today } from '@/common/date-helper'
-import { $http, contentOf, type Parameters, reading } from '@/common/http'
+import { $http, byContent, contentOf, type Parameters, reading } from '@/common/http'
 import { userInfo } from '@/common/session'
 import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
@@ -45,7 +45,9 @@ const SelectVip = defineTickPicker(
 
 /** What a schedule says of the promotions in it: where and when they hold. Without its answer that stays as it is. */
 async function takeSchedule({ id, name }: Schedule): Promise<Change> {
-  const reply = await reading('加载中', () => $http.get<{ formData?: Parameters }>(`${SCHEDULES}/${id}/update`))
+  const reply = await reading('加载中', () =>
+    byContent($http.get<{ formData?: Parameters }>(`${SCHEDULES}/${id}/update`)),
+  )
   const found = contentOf(reply)?.formData
   const merchants = (found?.merchants ?? []) as Partial<OrganisationRow>[]
   const day = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')

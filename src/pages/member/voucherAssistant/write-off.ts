@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { $http, contentOf, isDone, isRefused, reading, sending } from '@/common/http'
+import { $http, bySuccess, contentOf, isDone, isRefused, reading, sending } from '@/common/http'
 import { hasPermission } from '@/common/session'
 import type { DocumentRow, Enumerated } from '@/common/voucher'
 import { type CardRow, field } from '@/lists/card-rows'
@@ -83,7 +83,8 @@ export class WriteOff extends Behaviour {
     if (this.code !== this.found) this.coupon = undefined
     this.found = this.code
     if (!this.code) return
-    const reply = await reading('加载中...', () => $http.get<Coupon>(`${PATH}/getScanCouponRecord`, { no: this.code }))
+    const request = () => bySuccess($http.get<Coupon>(`${PATH}/getScanCouponRecord`, { no: this.code }))
+    const reply = await reading('加载中...', request)
     if (lookUp !== this.lookUps) return
     this.coupon = contentOf(reply)
     if (!isDone(reply)) {
@@ -112,7 +113,7 @@ export class WriteOff extends Behaviour {
 
   /** Each write-off needs a code of its own, which the user sees before he confirms. */
   private async confirm({ id }: Coupon): Promise<void> {
-    const asked = await reading('加载中...', () => $http.post<string>(`${PATH}/getDynamicCode`))
+    const asked = await reading('加载中...', () => bySuccess($http.post<string>(`${PATH}/getDynamicCode`)))
     const dynamicCode = contentOf(asked)
     if (!dynamicCode) {
       if (asked) toastFailure(asked.message || '操作失败')
@@ -123,7 +124,7 @@ export class WriteOff extends Behaviour {
     for (const field of this.form.fields) this.form.leave(field)
     const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
     const body = { dynamicCode, id, orgId, orderNo, orderAmount, goodsNo }
-    const reply = await sending('加载中...', () => $http.postJSON(`${PATH}/writeOffCoupon`, body))
+    const reply = await sending('加载中...', () => bySuccess($http.postJSON(`${PATH}/writeOffCoupon`, body)))
     if (isDone(reply)) toastSuccess(reply?.message)
     else if (reply) toastFailure(reply.message || '操作失败')
     // without a word of the server's the coupon itself tells whether it was written off

@@ -85,7 +85,7 @@ const kind: ListKind = {
     requestPage<DocumentRow, { sumData?: Record<string, unknown>; page?: { content?: DocumentRow[] } }>(
       'members/memberCard/queryMemberCards',
       { pageNum, pageSize, ...query },
-      ({ sumData, page }) => ({ ...page, addition: { sum: sumData } }),
+      { pageIn: ({ sumData, page }) => ({ ...page, addition: { sum: sumData } }) },
     ),
 }
 

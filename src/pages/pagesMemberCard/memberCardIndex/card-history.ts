@@ -184,13 +184,11 @@ export class CardHistory extends Behaviour {
   private async fetchPage(pageNumber: number, pageSize: number): Promise<PageReply<ShownRecord>> {
     const { startTime, endTime } = this
     const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }
-    const reply = await requestPage(
-      'member/member/queryVipDetails',
-      query,
+    const reply = await requestPage('member/member/queryVipDetails', query, {
       // beyond the last page a server may repeat that one
-      ({ totalPage = 0, content }: { totalPage?: number; content?: CardHistoryRecord[] }) =>
+      pageIn: ({ totalPage = 0, content }: { totalPage?: number; content?: CardHistoryRecord[] }) =>
         pageNumber > totalPage ? [] : content,
-    )
+    })
     if ('failure' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')
     return { rows: reply.rows.map(shownRecord) }

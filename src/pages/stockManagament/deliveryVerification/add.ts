@@ -1,5 +1,5 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { read } from '@/common/http'
+import { bySuccess, read } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import { type Enumerated, type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -89,7 +89,7 @@ export default class PickUp extends DocumentEditMixin {
   /** The sale that a code stands for; at first as much is handed out as the code still allows. */
   private async sold(takeCode: string) {
     const { merchantId } = this.form
-    const found = await read<SoldGoods>('report/order/queryOrderByTakeCode', { merchantId, takeCode })
+    const found = await read<SoldGoods>('report/order/queryOrderByTakeCode', { merchantId, takeCode }, bySuccess)
     if (!found?.order || !found.details) {
       if (found) toastFailure('查询失败')
       return undefined

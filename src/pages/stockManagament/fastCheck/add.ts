@@ -1,3 +1,4 @@
+import { byStatus } from '@/common/http'
 import { amountFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
@@ -34,6 +35,7 @@ export default class QuickCount extends CountEdit {
   readonly saveChecks: readonly Check[] = [...this.nextChecks.slice(0, 2), ['orderTime', '请选择盘点日期']]
 
   override readonly pickerType = ''
+  protected override readonly judged = byStatus
 
   /** A goods that is counted again opens its line: what was counted before is gone on with. */
   override async getScanGoods(code: string) {

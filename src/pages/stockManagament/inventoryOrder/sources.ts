@@ -1,4 +1,4 @@
-import { read } from '@/common/http'
+import { bySuccess, read } from '@/common/http'
 import { type DocumentRow, type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
 import { linesMoved, takeWarehouse } from '@/documents/editor/place-rows'
 import { placeSearch, sourceOf, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
@@ -31,6 +31,7 @@ export const plan = sources({
       title: '请选择盘点批号',
       voucherType: 'SL_CHECK_PLAN',
       priceKind: null,
+      judged: bySuccess,
       ...search(form),
       rows: [...places, { label: '盘点类型', text: ({ planType }) => (planType as { text?: string })?.text }],
       atOnce: true,
@@ -64,6 +65,7 @@ export const preCounts = sources({
       title: '点击选择预盘单',
       voucherType: 'SL_CHECK_PRE',
       priceKind: null,
+      judged: bySuccess,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
       ...search(form, true),
       // a plan's pre-counts are few, however old

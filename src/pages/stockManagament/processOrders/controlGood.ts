@@ -1,4 +1,4 @@
-import { read, reading } from '@/common/http'
+import { bySuccess, read, reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { pickWarehouse, takeWarehouse } from '@/documents/editor/place-rows'
@@ -37,7 +37,7 @@ export class MaterialLine extends PricedPopup<GoodsProcess> {
     Object.assign(this.goodMsg, withoutPlace(this.goodMsg), place)
 
     const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
-    const found = await reading('加载中', () => read<GoodsLine[]>('goods/goods/selectGoods', query))
+    const found = await reading('加载中', () => read<GoodsLine[]>('goods/goods/selectGoods', query, bySuccess))
     // the user may have chosen yet another one meanwhile
     if (!found?.[0] || this.goodMsg.warehouseId !== warehouseId) return
     const { stockCount, stockCost } = found[0]

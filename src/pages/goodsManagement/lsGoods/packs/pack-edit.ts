@@ -1,4 +1,4 @@
-import { $http, contentOf, isDone, type Parameters, type ResponseEnvelope, reading } from '@/common/http'
+import { $http, bySuccess, contentOf, isDone, type Parameters, type ResponseEnvelope, reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
@@ -46,7 +46,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     const { smallId, isNew, kind } = this
     if (!smallId) return { message: '未查询到商品' }
     const [reply, packs] = await Promise.all([
-      $http.get<RecordReply<GoodsRecord>>(this.recordAt(smallId)),
+      bySuccess($http.get<RecordReply<GoodsRecord>>(this.recordAt(smallId))),
       isNew ? { rows: [] } : fetchPacks(kind, smallId),
     ])
     const { formData: small, settings } = reply.content ?? {}
@@ -190,7 +190,7 @@ export class PackageEdit extends PackEdit {
 
   private async mayBind(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.smallId }
-    const reply = await reading('加载中', () => $http.get<BindReply>('goods/goods/bindGoodsValid', query))
+    const reply = await reading('加载中', () => bySuccess($http.get<BindReply>('goods/goods/bindGoodsValid', query)))
     if (!reply || !isDone(reply)) {
       if (reply) toastFailure(reply.message, 3000)
       return false

@@ -1,4 +1,4 @@
-import { $http, contentOf, reading } from '@/common/http'
+import { $http, bySuccess, contentOf, reading } from '@/common/http'
 import { amountFormat } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow } from '@/common/voucher'
@@ -91,7 +91,7 @@ export class PackList extends DocumentListMixin {
   private async initData(): Promise<void> {
     if (!this.smallId || this.goods) return
     const address = `goods/goods/${encodeURIComponent(this.smallId)}/update`
-    const reply = await reading('加载中', () => $http.get<RecordReply<GoodsRecord>>(address))
+    const reply = await reading('加载中', () => bySuccess($http.get<RecordReply<GoodsRecord>>(address)))
     this.goods = contentOf(reply)?.formData
   }
 

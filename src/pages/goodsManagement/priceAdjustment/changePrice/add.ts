@@ -1,3 +1,4 @@
+import { byStatus } from '@/common/http'
 import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
@@ -23,6 +24,7 @@ export default class ChangePrice extends PriceAdjustment {
     ...(['pointVal', 'specialPointVal', 'vipPointVal', 'vipPointVal2', 'vipPointVal3'] as const),
     ...[...levels('wholesalePointVal', 3), ...levels('ladderPoint', 3)],
   ]
+  protected override readonly judged = byStatus
   readonly popupTitle = '设定价格'
 
   private get range(): readonly Range[] {

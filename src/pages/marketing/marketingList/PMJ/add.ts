@@ -1,3 +1,4 @@
+import { byStatus } from '@/common/http'
 import { whole } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { PopupField } from '@/documents/goods/line-popup'
@@ -22,6 +23,7 @@ class ShownLine extends TermsPopup<SpendAndReduce> {
 /** Whoever spends so much pays so much less. */
 export default class SpendAndReduce extends RangedPromotion {
   override readonly type = 'PMJ'
+  protected override readonly judged = byStatus
   protected override readonly newRules = { ...newSpending(), hasIncrement: false }
   protected override readonly alwaysAsks = true
   protected override ruleRows() {

@@ -1,3 +1,4 @@
+import { byStatus } from '@/common/http'
 import { HIDDEN, toNumber, whole } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
@@ -52,6 +53,7 @@ class SpecialPricePopup extends TermsPopup<SpecialPrices> {
 /** Single goods at special prices. */
 export default class SpecialPrices extends PromotionEditMixin {
   override readonly type = 'PZJTJ'
+  protected override readonly judged = byStatus
   override readonly buttons = ['保存', ''] as const
   override readonly leavesToHeader = true
   protected override readonly newRules = usualLimit
