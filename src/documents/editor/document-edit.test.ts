@@ -299,11 +299,15 @@ test('an audit in several steps: the log takes the decision, a rejected document
   const page = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
   await desk.order('task', { on: 'audit', polls: 0 })
   await Promise.all([page.saveOrder('AUDIT'), answer(AuditLogs, { state: 1, refuseReason: '' })])
-  expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual(['2', 'REVIEW', false, 1])
+  expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual(['3', 'REVIEW', false, 1])
+  // whoever approves may see how far it has come; nobody changes it meanwhile
+  const log = page.bar()[1]
+  const [, { hasAudit }] = await Promise.all([log?.run(), answer(AuditLogs)])
+  expect([log?.text, hasAudit, (await open(page.selectId)).state]).toEqual(['审核单据', false, '3'])
 
   const rejected = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
   await Promise.all([rejected.saveOrder('AUDIT'), answer(AuditLogs, { state: 2, refuseReason: '数量不对' })])
-  expect(rejected.form.state).toBe('REJECT')
+  expect([rejected.state, rejected.form.state]).toEqual(['3', 'REJECT'])
   expect((await desk.requests('/audit')).at(-1)?.body.refuseReason).toBe('数量不对')
   const recall = rejected.saveOrder('AUDIT')
   expect(await say(true)).toBe('是否确认召回该单据?')

@@ -167,9 +167,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   get known(): string | null | undefined {
     return this.form.no
   }
+  /** What was kept, but for how the document stands: that is what the server has said last. */
+  private asItStands(form: VoucherHeader): VoucherHeader {
+    const { state = form.state, stateText = form.stateText, confirmState = form.confirmState } = this.form
+    return { ...form, state, stateText, confirmState }
+  }
   /** Goes on with what was entered in an earlier visit. */
   takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    this.form = { ...this.form, ...form }
+    this.form = { ...this.form, ...this.asItStands(form) }
     this.tableData = lines
     this.unconfirmed = unconfirmed
     this.hasEntry = lines.length === 0
@@ -178,12 +183,13 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Shows what was entered for a document that can't be changed any more, and how that stands by now. */
   showKept(form: VoucherHeader, lines: readonly GoodsLine[]): void {
-    const { state = form.state, stateText = form.stateText, confirmState = form.confirmState } = this.form
-    this.form = { ...form, state, stateText, confirmState }
+    this.form = this.asItStands(form)
     this.tableData = lines
     this.loading = 'done'
     this.show = true
     this.hasEntry = false
+    // he would decide on what the server has, not on what he sees
+    this.isNextAudit = false
     this.happened('opened')
   }
 
@@ -217,13 +223,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return { text: '返回', run: () => (this.leavesToHeader ? this.goBack() : this.toList()) }
   }
 
-  /** Of a document that is only read: what waits for this user's decision, or can be taken back by him. */
+  /** Of a document that is only read: what is decided on, and perhaps by this user, or can be taken back by him. */
   private decisionBar(): BarButton[] {
     const { loading, task, form } = this
     if (loading !== 'done' || task) return []
     const leave = this.leaveButton
-    if (this.decides && this.may(this.approves)) {
-      return [leave, { text: this.buttons[1], main: true, run: () => this.decide() }]
+    // between two steps the log tells everybody who approves how far it has come
+    if ((this.decides || form.state === 'REVIEW') && this.may(this.approves)) {
+      return [leave, { text: this.buttons[1], main: this.decides, run: () => this.decide() }]
     }
     const recalls = form.state === 'REJECT' && this.may('update')
     return recalls ? [leave, { text: '召回单据', main: true, run: () => this.callbackOrder() }] : []

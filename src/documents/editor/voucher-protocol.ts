@@ -136,9 +136,15 @@ export abstract class VoucherProtocol extends Edit {
     return header.state === 'AUDIT'
   }
 
+  /** Whether a decision keeps it from being changed: the next one is due, or it was sent back and is to be recalled first. */
+  private get isHeld(): boolean {
+    const { state } = this.form
+    return state === 'REVIEW' || state === 'REJECT'
+  }
+
   /** Decides the editor's state, from what happened and from whether the document was opened to view. */
   happened(happening: Happening): void {
-    this.state = this.show || this.isClosed(this.form) ? '3' : stateAfter[happening]
+    this.state = this.show || this.isHeld || this.isClosed(this.form) ? '3' : stateAfter[happening]
     this.unsaved = this.state === '1' && (happening === 'edited' || happening === 'saveFailed')
   }
 

@@ -135,9 +135,9 @@ export default class GoodsCode extends DocumentEditMixin {
   // ---- codes ----
 
   override bar(): BarButton[] {
-    const [, ...others] = super.bar()
-    // what somebody has approved already can't be saved any more
-    if (this.state !== '3') return [this.leaveButton, ...(this.form.state === 'NOAUDIT' ? others : others.slice(0, -1))]
+    const bar = super.bar()
+    if (this.state !== '3') return bar
+    const others = bar.slice(1)
     const print = { text: '打印', main: others.length === 0 && this.isClosed(this.form), run: () => this.toPrint() }
     return [this.leaveButton, ...(this.form.no ? [print] : []), ...others]
   }

@@ -111,10 +111,9 @@ export abstract class PromotionEditMixin extends TermsEdit {
   override get known(): string {
     return `${this.title} ${this.form.name || this.number}`
   }
-  /** How it stands is what the server has said last. */
+  /** When it was started is what the server has said last. */
   override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    const { state, stateText, issueTime } = this.form
-    super.takeUp({ ...form, state, stateText, issueTime }, lines, unconfirmed)
+    super.takeUp({ ...form, issueTime: this.form.issueTime }, lines, unconfirmed)
   }
 
   // ---- header ----
