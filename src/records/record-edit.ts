@@ -1,6 +1,7 @@
 import { $http, isDone, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { Edit } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
+import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { isSet } from '@/rules/amounts'
@@ -46,6 +47,8 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   form = {} as Form
   /** Fields that the form has filled by itself: leaving one of them counts as typing it. */
   readonly given = new Set<string>()
+  /** Secrets that were typed before the work was taken up again: they are never kept, and have to be typed once more. */
+  forgotten: readonly string[] = []
 
   constructor(screen: Pick<Screen, 'query' | 'onLeave'>) {
     super(screen)
@@ -54,6 +57,9 @@ export abstract class RecordEdit<Form extends object> extends Edit {
 
   get isNew(): boolean {
     return this.selectId === ''
+  }
+  get rows(): readonly FormRow<never>[] {
+    return this.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows))
   }
   protected get address(): string {
     return this.isNew ? `${this.path}/create` : `${this.path}/${encodeURIComponent(this.selectId)}/update`
@@ -123,6 +129,22 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     )
     if (at >= 0) Object.assign(this, { tabIndex: at, pointed: field })
   }
+  /** Asks for what was typed and not kept. */
+  askAgain(forgotten: readonly string[]): void {
+    this.forgotten = forgotten
+    const row = this.missingSecret
+    if (row) this.refuse([`请重新输入${row.label}`, row.field])
+  }
+  private get missingSecret(): FormRow<never> | undefined {
+    return this.rows.find(({ field }) => this.forgotten.includes(field) && !this.form[field as keyof Form])
+  }
+  /** Without it a record goes out only when the user says so. */
+  private async hasSecrets(): Promise<boolean> {
+    const row = this.missingSecret
+    const agrees = !row || (await ask(`${row.label}尚未重新输入，是否继续保存?`))
+    this.askAgain(agrees ? [] : this.forgotten)
+    return agrees
+  }
   /** Questions about a record that may be saved. */
   protected async agrees(): Promise<boolean> {
     return true
@@ -141,7 +163,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     await this.submit(async () => {
       const refusal = this.refusal()
       if (refusal) this.refuse(refusal)
-      else if (await this.agrees()) await this.confirmSave()
+      else if ((await this.hasSecrets()) && (await this.agrees())) await this.confirmSave()
     })
   }
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { draftsOf } from '@/forms/drafts'
 import { back, screens, setUpNavigation } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { openScreen, say, useDesk } from '@/testing/desk'
 import { useKeptTexts } from '@/testing/kept-texts'
@@ -80,6 +81,19 @@ test('a password never lies on the device, neither typed nor as it was', async (
   page.set({ unit: '盒' })
   await draft()
   expect([...stored.values()].join()).toMatch(/^(?!.*secret).*盒/)
+})
+
+test('who had typed a password is asked for it again, before the record goes without', async () => {
+  const page = await open()
+  page.set({ name: '苏打饼', password: 'new-secret' })
+  await draft()
+  const again = await resume()
+  await vi.waitFor(() => expect([again.pointed, overlay.toast]).toEqual(['password', '请重新输入密码']))
+  expect(await Promise.all([say(false), again.saveGoods()])).toEqual(['密码尚未重新输入，是否继续保存?', undefined])
+  expect(again.unsaved).toBe(true)
+  again.set({ password: 'new-secret' })
+  await again.saveGoods()
+  expect((await desk.requests('goods/create')).at(-1)?.body).toMatchObject({ name: '苏打饼', password: 'new-secret' })
 })
 
 test('a form that stays open after its save goes on from there', async () => {

@@ -15,6 +15,8 @@ interface Work {
   own: Fields
   /** What the record held where the user has changed it. */
   before: { form: Texts; own: Texts }
+  /** The secrets that he has typed, by their fields alone. */
+  forgotten: readonly string[]
 }
 
 const changed = (fields: Fields, before: Texts): Fields =>
@@ -64,12 +66,15 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
 
   protected work(): Work | undefined {
     const { page, loaded } = this
-    const rows = page.tabs.flatMap(({ sections = [] }) => sections.flatMap(section => section.rows))
-    const form = changed(withoutSecrets({ ...page.form }, rows), loaded.form)
+    const { rows, forgotten } = page
+    const all = changed({ ...page.form }, loaded.form)
+    const form = withoutSecrets(all, rows)
     const own = changed(withoutSecrets(page.own, rows), loaded.own)
     // a password alone leaves nothing that could be gone on with
-    const holds = page.unconfirmed || Object.keys({ ...form, ...own }).length > 0
-    return holds ? { form, own, before: { form: only(loaded.form, form), own: only(loaded.own, own) } } : undefined
+    if (!page.unconfirmed && Object.keys({ ...form, ...own }).length === 0) return undefined
+    const typed = Object.keys(all).filter(field => !(field in form) && all[field])
+    const before = { form: only(loaded.form, form), own: only(loaded.own, own) }
+    return { form, own, before, forgotten: [...forgotten, ...typed] }
   }
 
   protected showKept({ form, own }: Work): void {
@@ -80,11 +85,12 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     const overtaken = clashes(form, before.form, loaded.form) || clashes(own, before.own, loaded.own)
     return page.selectId && overtaken ? '内容已被他人修改' : undefined
   }
-  protected takeUp({ form, own, unconfirmed }: Work & { unconfirmed: boolean }): void {
+  protected takeUp({ form, own, unconfirmed, forgotten = [] }: Work & { unconfirmed: boolean }): void {
     Object.assign(this.page, own, { unconfirmed })
     // what was kept has been seen already
     this.page.given.clear()
     this.page.set(form)
+    this.page.askAgain(forgotten)
   }
 }
 
