@@ -55,9 +55,11 @@ test('only the coupon of the code in the field can be written off', async () => 
 
   await desk.order('on', { path: 'getScanCouponRecord', reply: { status: 5000, message: '系统繁忙' } })
   await page.lookUp('660001')
-  expect([page.coupon, overlay.toast]).toEqual([undefined, '系统繁忙'])
+  // whoever goes on to something else isn't held up by the same look-up again
   await page.leave()
-  expect(page.coupon?.no).toBe('660001')
+  expect([page.coupon, page.failed, overlay.toast]).toEqual([undefined, true, '系统繁忙'])
+  await page.lookUp()
+  expect([page.coupon?.no, page.failed]).toEqual(['660001', false])
   await page.lookUp('1')
   expect([page.coupon, overlay.toast]).toEqual([undefined, '暂无信息'])
   expect(await desk.requests('getDynamicCode')).toEqual([])
@@ -82,6 +84,12 @@ test('without an answer the coupon is looked up before anything is sent again', 
   await desk.order('on', { path: 'writeOffCoupon', drop: true })
   await Promise.all([page.writeOff(), say(true)])
   expect([page.coupon?.state, page.mayWriteOff]).toEqual(['USED', false])
+
+  // an empty record says nothing either
+  await page.lookUp('660008')
+  await desk.order('on', { path: 'writeOffCoupon', reply: {} })
+  await Promise.all([page.writeOff(), say(true)])
+  expect([page.coupon?.state, overlay.toast]).toEqual(['NOUSE', '核销没有收到结果，请查看核销状态'])
 
   await page.lookUp('660001')
   await desk.order('on', { path: 'writeOffCoupon', refuse: true })

@@ -43,6 +43,8 @@ export class WriteOff extends Behaviour {
   code = ''
   /** What the code in the field has led to; nothing while that isn't known. */
   coupon: Coupon | undefined
+  /** The look-up itself has failed: the user says when it is tried again. */
+  failed = false
   /** Where the coupon is used, and for what. */
   readonly form = new SearchForm(
     [
@@ -82,16 +84,15 @@ export class WriteOff extends Behaviour {
     const lookUp = ++this.lookUps
     if (this.code !== this.found) this.coupon = undefined
     this.found = this.code
+    this.failed = false
     if (!this.code) return
     const request = () => bySuccess($http.get<Coupon>(`${PATH}/getScanCouponRecord`, { no: this.code }))
     const reply = await reading('加载中...', request)
     if (lookUp !== this.lookUps) return
     this.coupon = contentOf(reply)
-    if (!isDone(reply)) {
-      // it is asked for again as soon as the user goes on
-      this.found = ''
-      if (reply) toastFailure(reply.message || '查询失败')
-    } else if (!this.coupon) toastFailure('暂无信息')
+    this.failed = !isDone(reply)
+    if (this.failed && reply) toastFailure(reply.message || '查询失败')
+    else if (!this.failed && !this.coupon) toastFailure('暂无信息')
   }
 
   async writeOff(): Promise<void> {
@@ -125,9 +126,10 @@ export class WriteOff extends Behaviour {
     const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
     const body = { dynamicCode, id, orgId, orderNo, orderAmount, goodsNo }
     const reply = await sending('加载中...', () => bySuccess($http.postJSON(`${PATH}/writeOffCoupon`, body)))
+    if (isRefused(reply)) return toastFailure(reply?.message || '操作失败')
     if (isDone(reply)) toastSuccess(reply?.message)
-    else if (reply) toastFailure(reply.message || '操作失败')
     // without a word of the server's the coupon itself tells whether it was written off
-    if (!isRefused(reply)) await this.find()
+    await this.find()
+    if (!isDone(reply)) toastFailure('核销没有收到结果，请查看核销状态', 3000)
   }
 }
