@@ -63,7 +63,7 @@ export default class GoodsCode extends DocumentEditMixin {
       value: ({ form }) => form.foundTime?.join(' ~ '),
       hint: '请输入时间段',
       async pick({ form }) {
-        const [start = '00:00', end = '00:00'] = form.foundTime ?? []
+        const [start, end] = form.foundTime ?? []
         const hours = await open(SelectTimes, { title: '时间段', start, end })
         return hours && { header: { foundTime: [hours.start, hours.end] } }
       },
