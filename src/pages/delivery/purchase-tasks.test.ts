@@ -420,6 +420,21 @@ test('tasks bring their goods together; chosen anew, they ask once something has
   expect([page.tableData.length, page.tableData[0]!.confirmUnitCount]).toEqual([1, undefined])
 })
 
+test('a task joins one that was chosen earlier, also where that is no longer among the listed ones', async () => {
+  const [one, two] = [await makeTask({}, [bought]), await makeTask({}, [biscuits])]
+  const page = await accepting()
+  const place = { merchantId: '101', merchantName: '中心', warehouseId: '1014', warehouseName: '周转仓' }
+  await Promise.all([page.selectDkRow(row(page, '采购任务单')), answer(SelectDocuments, [{ ...one, ...place }])])
+  expect(page.form.locationManage).toBe(2)
+  await desk.order('on', { path: 'base/warehouses', reply: { status: 2000, content: { content: [] } } })
+  const again = page.selectDkRow(row(page, '采购任务单'))
+  const picker = await shown(SelectDocuments)
+  picker.end([...(picker.props.chosen as object[]), { ...two, ...place }])
+  await again
+  expect([page.tableData.length, row(page, '采购任务单').value?.(page)]).toEqual([2, `${one.no}\n${two.no}`])
+  expect(page.form).toMatchObject({ ...place, locationManage: 2 })
+})
+
 test('an acceptance names its tasks in the words of the server, and closes them once it is approved', async () => {
   const { id, no } = await makeTask({}, [bought])
   const page = await accepting()

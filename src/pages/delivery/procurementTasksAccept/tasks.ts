@@ -15,7 +15,7 @@ export function tasksIn(text: unknown): SourceRef[] {
 
 /** Lets the user choose tasks whose goods have not come yet; those of one warehouse come together. */
 export function pickTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
-  const { merchantId, warehouseId } = header
+  const { merchantId, warehouseId, locationManage } = header
   const places = placeSearch(header, '订货', 'merchant', true)
   return open(SelectDocuments, {
     voucherType: 'SL_PURCHASE_TASK',
@@ -30,7 +30,8 @@ export function pickTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
       { label: '单据金额', text: ({ amount }, kind) => amountFormat(amount, kind) },
       { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },
     ],
-    chosen,
+    // the header keeps no more of them than their numbers: they lie where it says
+    chosen: chosen.map(task => ({ ...places.values, locationManage, ...task })),
     many: true,
     alike: ['merchantId', 'warehouseId'],
     notAlike: '请选择相同机构，仓库的单据',
