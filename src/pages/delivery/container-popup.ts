@@ -103,6 +103,11 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     this.work('ratio', $calculate.jian(this.raw('gross'), this.raw('tare')))
   }
 
+  /** Whether what one of the goods costs goes out as it was. */
+  protected get keepsPrice(): boolean {
+    return this.blind
+  }
+
   /** Works out what the containers hold, and what that costs. */
   protected derive(changed?: LineField, decimals = 2): void {
     const unitCount = this.raw('unitCount')
@@ -111,9 +116,9 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
       this.work('totalGross', $calculate.cheng(unitCount, this.raw('gross')), decimals)
       this.work('totalTare', $calculate.cheng(unitCount, this.raw('tare')), decimals)
     }
-    // an amount that rounding made nothing says nothing of the price; and a price that is hidden goes out as it was
+    // an amount that rounding made nothing says nothing of the price
     const tells = this.value('amount') || !this.value('unitPrice') || changed === this.names.amount
-    if (tells && !this.blind) {
+    if (tells && !this.keepsPrice) {
       const price = $calculate.chu(this.raw('amount'), this.raw('count'))
       this.work('price', price, Math.max(decimals, this.priceDecimals))
     }

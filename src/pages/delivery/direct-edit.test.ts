@@ -165,14 +165,14 @@ test('lines without a quantity are left out; expenses and the way out of batches
   await page.apply({
     settings: { costList },
     lines: [
-      { goodsItemId: '1053', name: '饼干', count: '2', amount: '4' },
+      { goodsItemId: '1053', name: '饼干', count: '2', price: '2.0000', amount: '4.00' },
       { goodsItemId: '1055', name: '面包', count: 0, stockCount: -1 },
     ],
   })
   await Promise.all([page.saveOrder('NOAUDIT'), answer(GoodsNoCount, true)])
   expect(await saved()).toMatchObject({
     voucher: { state: 'NOAUDIT', batchOutWay: 'XJXC', centreBatchOut: 'CK', costDetails: costList },
-    details: [{ name: '饼干' }],
+    details: [{ name: '饼干', count: '2', price: 2, amount: 4 }],
   })
 })
 

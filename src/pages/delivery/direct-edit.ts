@@ -42,6 +42,7 @@ interface Direction {
 export abstract class DirectEdit extends DocumentEditMixin {
   abstract readonly direction: Direction
 
+  override readonly numbers = ['price', 'amount'] as const
   override readonly searches = true
   override readonly searchForm: Parameters = {
     hasManagement: true,

@@ -340,6 +340,7 @@ test('goods come by scanner or picker, each once; a line goes after a question a
   expect(page.rows.length).toBe(3)
 
   await save(page)
+  expect((await saves()).at(-1)!.body.details[2]).toMatchObject({ state: 'NORMAL', goodsType: 'NORMAL' })
   const gone = page.card(page.tableData[0]!).remove!()
   expect(await say(true)).toBe('是否确定要删除当前商品?')
   await gone
@@ -433,6 +434,20 @@ test('a task joins one that was chosen earlier, also where that is no longer amo
   await again
   expect([page.tableData.length, row(page, '采购任务单').value?.(page)]).toEqual([2, `${one.no}\n${two.no}`])
   expect(page.form).toMatchObject({ ...place, locationManage: 2 })
+})
+
+test('who may not see what goods cost still tells what those cost that have come', async () => {
+  const { id, no } = await makeTask({}, [bought])
+  const page = await accepting()
+  storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
+  const chosen = page.selectDkRow(row(page, '采购任务单'))
+  await answer(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
+  await chosen
+  const { line } = await enterLine(page, page.tableData[0]!, {
+    confirmUnitCount: ['1', '12'],
+    confirmGrossWeight: '10.5',
+  })
+  expect(line).toMatchObject({ confirmUnitPrice: 100, confirmAmount: '1200.00', confirmPrice: '12.5000' })
 })
 
 test('an acceptance names its tasks in the words of the server, and closes them once it is approved', async () => {

@@ -86,7 +86,7 @@ test('another basis prices all lines anew, as their popup would: what a small un
 test('the supplier’s goods come without a quantity, each at its price; what was typed makes way only after a question', async () => {
   const page = await begun()
   await enterLine(page, goods, { count: '3' })
-  expect(page.tableData).toMatchObject([{ count: '3', price: '8.0000', amount: '24.00' }])
+  expect(page.tableData).toMatchObject([{ count: '3', price: 8, amount: '24.00' }])
   await Promise.all([page.addTestData(), say(false)])
   expect(page.tableData.length).toBe(1)
   await Promise.all([page.addTestData(), say(true)])
@@ -101,6 +101,8 @@ test('the supplier’s goods come without a quantity, each at its price; what wa
   await page.apply({ header: { validityTime: '2030-01-31' }, lines: page.tableData.slice(0, 1) })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.form.no?.slice(0, 2), page.form.validityTime]).toEqual(['保存成功', 'GD', '2030-01-31'])
+  const { price, amount } = (await desk.requests('vouchers/create')).at(-1)!.body.details[0]
+  expect([typeof price, typeof amount]).toEqual(['number', 'number'])
 
   await desk.order('task', { on: 'audit', code: -1, msg: '供应商已停用' })
   await Promise.all([page.saveOrder('AUDIT'), say(true)])

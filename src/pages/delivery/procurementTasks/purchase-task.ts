@@ -204,9 +204,10 @@ export class PurchaseTask extends DocumentTask {
   }
 
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
-    const { unit: purchaseUnit, sellWay, goodsType } = item
+    const { unit: purchaseUnit, sellWay, goodsType, state } = item
     const hasWeigh = item.hasWeigh ?? (keyOf(goodsType) === 'WEIGH' ? 1 : 0)
-    return { ...item, purchaseUnit, hasWeigh, goodsType: keyOf(goodsType), sellWay: keyOf(sellWay) }
+    const keys = { goodsType: keyOf(goodsType), state: keyOf(state), sellWay: keyOf(sellWay) }
+    return { ...item, ...keys, purchaseUnit, hasWeigh }
   }
   control(operation: LineOperation) {
     return new PurchaseTaskLine(this, operation)

@@ -67,6 +67,11 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     ]
   }
 
+  /** It follows from what has come, which nobody has told before. */
+  protected override get keepsPrice() {
+    return false
+  }
+
   /** So many containers have come as the amount pays for; where none has a price, the amount tells it. */
   protected override changeAmount(): void {
     const unitPrice = this.was('unitPrice')

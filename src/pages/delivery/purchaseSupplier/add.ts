@@ -154,8 +154,13 @@ class SupplierOrderLine extends PurchaseLine<SupplierOrder> {
     ]
   }
 
+  /** What the amount gives is a number; a price that another basis gave is the text of one. */
   override settle() {
+    const line = this.goodMsg
+    const { count, price } = line
     super.settle()
-    Object.assign(this.goodMsg, delivered(this.goodMsg))
+    if (line.count !== count) line.count = toNumber(line.count)
+    if (line.price !== price) line.price = toNumber(line.price)
+    Object.assign(line, delivered(line))
   }
 }
