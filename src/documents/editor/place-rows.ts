@@ -168,7 +168,10 @@ export interface WarehouseTerms extends Choice<WarehouseRow> {
   marked?: boolean
 }
 
-/** A warehouse of the document. Lines that stay lose the locations and batches of the one that they leave. */
+/**
+ * A warehouse of the document. Lines that stay lose the locations and batches of the one that they leave. A refused one
+ * leaves none chosen while no line lies there: two can change places that way.
+ */
 export function warehouse(
   label: string,
   {
@@ -189,8 +192,9 @@ export function warehouse(
     mark: ({ form }) => (marked ? locationMark(form[locationManage]) : ''),
     after: owner,
     async pick(page) {
-      const row = await accepted(await pickWarehouse(page.form[owner], offered), page, choice)
-      if (!row) return undefined
+      const picked = await pickWarehouse(page.form[owner], offered)
+      const row = await accepted(picked, page, choice)
+      if (!row) return picked && page.tableData.length === 0 ? { header: emptied(...fields) } : undefined
       const taken = takeWarehouse(row)
       const header = Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]]))
       const warehouseId = page.form[id]

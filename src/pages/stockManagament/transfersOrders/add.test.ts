@@ -55,6 +55,16 @@ test('goods are moved to another warehouse; each new one clears the lines after 
   expect(page.form).toMatchObject({ merchantId: '111', transferOutId: '', transferInId: '', purchaseId: '3001' })
 })
 
+test('the two warehouses change places while there are no lines', async () => {
+  const page = await filled()
+  const choose = (label: string, id: string) => Promise.all([pick(page, label), answer(SelectWarehouse, { id })])
+  await choose('调入仓库', '1111')
+  expect([overlay.toast, page.form.transferInId, page.form.transferInName]).toEqual(['调出和调入仓库不能一致', '', ''])
+  await Promise.all([choose('调出仓库', '1112'), say(true)])
+  await Promise.all([choose('调入仓库', '1111'), say(true)])
+  expect(page.form).toMatchObject({ transferOutId: '1112', transferInId: '1111' })
+})
+
 test('a scanned goods comes at its stock cost, with its location on each side; no location serves two goods', async () => {
   const page = await filled(moving, [{ ...biscuit, inLocationId: '112410', inLocationName: 'A10' }])
   page.goAdd()
