@@ -38,6 +38,8 @@ test('how many there are of a goods is looked up by its name, and where it lies 
   await sheet('选择库位').getByText('A12', { exact: false }).click()
   await button('查询').click()
   await expect(cards.first()).toContainText(/商品条码：\d+/)
+  await button('重置').click()
+  await expect(cards).toHaveCount(0)
 })
 
 test('without a right to see costs, the stock shows none', async ({ page }) => {

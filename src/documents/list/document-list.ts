@@ -98,6 +98,8 @@ export class DocumentListMixin extends Behaviour {
   /** The user has searched, or emptied the search; that asks for nothing where something must be filled. */
   async search(): Promise<void> {
     this.searched = !this.form.refusal
+    // an emptied search has found nothing yet
+    if (!this.searched) this.list.rows = []
     await this.list.reload()
   }
 
