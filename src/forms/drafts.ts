@@ -13,7 +13,7 @@ export interface Draft {
   documentId: string
   no: string
   at: string
-  /** How many goods a document has. */
+  /** How many lines a document has. */
   lines?: number
   /** What became of its first save is not known. */
   unconfirmed: boolean

@@ -32,6 +32,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   readonly kept = []
   readonly popupTitle = '设定集合价'
   override readonly titleList = ['商品集合', '原', '现'] as const
+  override readonly lineWord = '集合'
   override get hidesScanner() {
     return true
   }
