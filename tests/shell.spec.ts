@@ -179,6 +179,7 @@ test('an ended session leads to the sign-in', async ({ page, office }) => {
   await page.getByRole('button', { name: '我的' }).click()
   await office('expire', {})
   await page.getByRole('button', { name: '授权码' }).click()
+  await expect(page.getByText('登录已失效，请重新登录')).toBeVisible()
   await expect(submit(page)).toBeVisible()
   await expect(page.getByLabel('请输入用户账号')).toHaveValue('')
 })

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { $http, byContent, bySuccess, fileUrl, isDone, isRefused, RequestLost, settled } from './http'
+import { $http, byContent, bySuccess, fileUrl, isDone, isRefused, RequestLost, read, settled } from './http'
 
 const server = vi.fn<typeof fetch>()
 const load = vi.fn(async () => ({}))
@@ -128,7 +128,11 @@ describe('an ended session', () => {
   test('ten replies end it once, and forget whose it was', async () => {
     for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.set(key, 'x')
     answer('{"status":"4010","message":"请重新登录"}')
+    const { told } = overlay
+    const asked = read('x')
     const replies = await Promise.all(Array.from({ length: 10 }, () => $http.get('x')))
+    expect(await asked).toBeUndefined()
+    expect([overlay.toast, overlay.told - told]).toEqual(['登录已失效，请重新登录', 1])
     await vi.waitFor(() => expect(paths()).toEqual(['/pages/index/index']))
     expect(load).toHaveBeenCalledOnce()
     expect(replies[9]?.message).toBe('请重新登录')

@@ -1,6 +1,6 @@
 import { inTime } from '@/platform/in-time'
 import { currentScreen, relaunch } from '@/platform/navigation'
-import { masked, showMask, toast, toastFailure } from '@/platform/overlay'
+import { hush, masked, showMask, toast, toastFailure } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import { clearSession, giveUpSession, isReplaced } from './session'
 import { settings } from './settings'
@@ -51,11 +51,18 @@ function sessionHeaders(): Record<string, string> {
   }
 }
 
-/** An ended session leads to the sign-in, once: a late reply to an earlier session's request ends nothing. */
+/**
+ * An ended session leads to the sign-in, once: a late reply to an earlier session's request ends nothing. Nobody who has
+ * asked needs to tell what became of it.
+ */
 function endSession(token: string): void {
-  if (storage.get('token') !== token || (token === '' && currentScreen()?.path === SIGN_IN)) return
-  clearSession()
-  void relaunch(SIGN_IN)
+  if (token === '' && currentScreen()?.path === SIGN_IN) return
+  if (storage.get('token') === token) {
+    clearSession()
+    void relaunch(SIGN_IN)
+    toast('登录已失效，请重新登录', 3000)
+  }
+  hush()
 }
 
 /** Two users can't share a window's screens: once another window has signed in, this one starts anew. */

@@ -38,8 +38,16 @@ export const DOUBLE_TAP = 300
 export const moved = (): void => void overlay.moved++
 
 let toastEnd: ReturnType<typeof setTimeout> | undefined
+let hushed = false
+
+/** The user knows already: whoever is about to hear of the same thing says nothing more. */
+export function hush(): void {
+  hushed = true
+  setTimeout(() => (hushed = false))
+}
 
 export function toast(text: unknown, milliseconds = 2000, tone: Tone = 'hint'): void {
+  if (hushed) return
   clearTimeout(toastEnd)
   overlay.toast = typeof text === 'string' ? text : ''
   overlay.tone = tone
