@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilKept } from './office'
 
 test('lines outlive a closed app and an ended session, and go with the save', async ({ page, office }) => {
   await signIn(page)
@@ -35,6 +35,26 @@ test('lines outlive a closed app and an ended session, and go with the save', as
   await document.confirm()
   await expect(page.getByText('其他入库单列表')).toBeVisible()
   await expect(document.button('继续')).toBeHidden()
+})
+
+test('an uploaded picture outlives an app that ends while the list of attachments is open', async ({ page }) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('其他入库')
+  await page.getByText('选择附件').click()
+  const choosing = page.waitForEvent('filechooser')
+  await document.button('上传附件').click()
+  const chooser = await choosing
+  // the album must be open to it, too
+  expect(await chooser.element().evaluate(input => (input as Element).hasAttribute('capture'))).toBe(false)
+  await chooser.setFiles({ name: 'note.png', mimeType: 'image/png', buffer: Buffer.alloc(2000) })
+  await expect(document.sheet('附件列表')).toContainText('note.png')
+  await untilKept(page, /note\.png/)
+
+  await signIn(page)
+  await document.button('其他入库').last().click()
+  await document.button('继续').click()
+  await expect(page.getByText('1条附件')).toBeVisible()
 })
 
 test('what is added to a rejected document that was opened to view and recalled is kept too', async ({

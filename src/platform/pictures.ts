@@ -10,10 +10,11 @@ export async function fetchPicture(address: string): Promise<Blob> {
   })
 }
 
-const pick = ({ multiple = false, capture = '' } = {}): Promise<File[]> =>
+/** With `capture`, even an empty one, a phone's browser offers the camera alone. */
+const pick = (how: { multiple?: boolean; capture?: string } = {}): Promise<File[]> =>
   new Promise(resolve => {
     const input = document.createElement('input')
-    Object.assign(input, { type: 'file', accept: 'image/*', multiple, capture })
+    Object.assign(input, { type: 'file', accept: 'image/*', ...how })
     input.onchange = () => resolve([...(input.files ?? [])])
     input.oncancel = () => resolve([])
     input.click()
@@ -23,7 +24,7 @@ const pick = ({ multiple = false, capture = '' } = {}): Promise<File[]> =>
 export const pictures = {
   /** Lets the user take or choose a picture; nothing when he cancels. */
   async choose(): Promise<File | undefined> {
-    return (await pick({}))[0]
+    return (await pick())[0]
   },
   /** Lets the user choose some pictures of the album. */
   async chooseSeveral(most: number): Promise<File[]> {
