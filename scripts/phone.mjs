@@ -6,11 +6,11 @@ import { installPackages, root, run } from './install.mjs'
 
 const [platform] = process.argv.slice(2)
 
-/** The address with a closing slash, or nothing when it isn't a full one. */
+/** The address, or nothing when it isn't a full one. */
 function fullAddress(text = '') {
   const address = URL.canParse(text) ? new URL(text) : undefined
   if (!address || !/^https?:$/.test(address.protocol)) return undefined
-  return address.href.replace(/\/?$/, '/')
+  return address.href
 }
 
 /** The server's address from the settings of the build. An installed app has no host of its own, so it asks for one. */

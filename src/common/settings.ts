@@ -6,7 +6,7 @@ const env = import.meta.env
 
 export const settings = {
   /** VITE_SERVER_ADDRESS: the back-office server, ending in "/management/". On the app's own host when not given. */
-  serverAddress: env.VITE_SERVER_ADDRESS || '/management/',
+  serverAddress: (env.VITE_SERVER_ADDRESS || '/management/').replace(/\/?$/, '/'),
 
   /** VITE_OEM_APP_ID: the identifier that the server knows this app's branding by. */
   oemAppId: env.VITE_OEM_APP_ID || 'tolvane-assistant',
