@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
@@ -114,18 +114,63 @@ test('only a settlement that nobody has approved can be changed or deleted', () 
   expect([buttons('NORMAL'), buttons('CHECKED')]).toEqual([['查看', '编辑', '删除'], ['查看']])
 })
 
+/** A colleague settles so much of one of the customer's documents. */
+async function settledBefore(originOrderId: string, currentAmount: number) {
+  const theirs = { merchantId: '111', state: 'CHECKED', details: [{ originOrderId, currentAmount }] }
+  const { content: taskId } = await $http.postJSON('ls/wholesale/settleOrders/create', theirs)
+  await $http.get('system/redisTask/fetchTaskProcess', { taskId })
+}
+
 test("a colleague's settlement shows in the lines once the server has refused one", async () => {
   const id = await sold(100)
   const mine = await begun()
   await enterLine(mine, lineOf(mine, id), { currentAmount: '80' })
   await mine.saveOrder('NOAUDIT')
-  const theirs = { merchantId: '111', state: 'CHECKED', details: [{ originOrderId: id, currentAmount: 30 }] }
-  const { content: taskId } = await $http.postJSON('ls/wholesale/settleOrders/create', theirs)
-  await $http.get('system/redisTask/fetchTaskProcess', { taskId })
+  await settledBefore(id, 30)
   await mine.saveOrder('AUDIT')
   expect([mine.state, lineOf(mine, id).paidAmount, lineOf(mine, id).currentAmount]).toEqual(['2', 30, '80'])
   await mine.saveOrder('NOAUDIT')
   expect([mine.hasEntry, overlay.toast]).toEqual([false, '本次未付金额不能小于0'])
+})
+
+test('what a colleague has settled whole goes, and is named; the rest can be settled', async () => {
+  const [gone, stays] = [await sold(100), await sold(50)]
+  await sold(20)
+  const page = await begun()
+  await enterLine(page, lineOf(page, stays), { currentAmount: '40' })
+  const { name } = lineOf(page, gone)
+  await settledBefore(gone, 100)
+  const refusal = { status: 5000, success: false, message: '未付金额不足' }
+  const refused = async () => {
+    await desk.order('on', { path: 'settleOrders/create', reply: refusal })
+    await page.saveOrder('NOAUDIT')
+  }
+  // a look-up that fails tells nothing
+  await desk.order('on', { path: 'queryNoSettleOrders', reply: refusal })
+  await refused()
+  expect(lineOf(page, gone).currentAmount).toBe(100)
+
+  const [told] = await Promise.all([say(true), refused()])
+  expect(told).toContain(name)
+  expect([lineOf(page, gone), lineOf(page, stays).currentAmount]).toEqual([undefined, '40'])
+  await page.saveOrder('NOAUDIT')
+  expect(page.state).toBe('2')
+
+  // a saved one shows by itself that nothing is left to pay, and is saved without it
+  await settledBefore(stays, 50)
+  const again = await opened({ id: page.selectId })
+  const [toldAgain] = await Promise.all([say(true), again.saveOrder('NOAUDIT')])
+  expect([toldAgain, again.state, lineOf(again, stays)]).toEqual([expect.stringContaining('已结清'), '2', undefined])
+})
+
+test('lines that are taken up again are those of the days that were kept', async () => {
+  const id = await sold(100)
+  const before = await begun()
+  const { form, tableData } = before
+  const page = await opened()
+  page.takeUp({ ...form, startTime: '2020-01-01' }, [{ ...lineOf(before, id), currentAmount: '40' }], false)
+  await vi.waitFor(() => expect(page.hasEntry).toBe(false))
+  expect([page.tableData.length, lineOf(page, id).currentAmount]).toEqual([tableData.length, '40'])
 })
 
 test('nothing goes out with a document of which nothing is settled', async () => {

@@ -8,6 +8,7 @@ import {
   keyOf,
   type LineOperation,
   type TaskProgress,
+  type VoucherHeader,
   type VoucherLoadReply,
   type VoucherSaveBody,
 } from '@/common/voucher'
@@ -15,11 +16,11 @@ import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, handler, handlerFields, remark } from '@/documents/editor/header-rows'
 import { organisation, type Party } from '@/documents/editor/place-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
-import { open } from '@/platform/dialogs'
+import { ask, open } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { SelectClientele, SelectPay } from '@/select-model'
 import { withUsualState } from '../usual-state'
-import { due, refusalOf, SettleLine, typeOf, unpaid } from './controlGood'
+import { due, isSettled, refusalOf, SettleLine, typeOf, unpaid } from './controlGood'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -35,6 +36,12 @@ interface SettleReply {
   details?: GoodsLine[]
   taskId?: string
 }
+
+/** Which documents are looked up: whose, and of which days. */
+type Sought = Pick<VoucherHeader, 'merchantId' | 'customerId' | 'startTime' | 'endTime'>
+const isSame = (one: Sought, other: Sought) => JSON.stringify(one) === JSON.stringify(other)
+
+const idOf = ({ originOrderId }: GoodsLine) => String(originOrderId)
 
 /** A settled document stands where others have a goods: its number is its name. */
 const taken = ({ no, type, ...line }: GoodsLine): GoodsLine => ({ ...line, name: no, type: keyOf(type) })
@@ -125,7 +132,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   }
 
   protected override initFormTable(): void {
-    if (this.selectId) this.found = this.asked
+    if (this.selectId) this.sought = this.asked
     else Object.assign(this.form, { startTime: new DateHelper().subtract(30, 'day').format(), endTime: today() })
   }
 
@@ -157,6 +164,12 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return super.auditClose(ended, action, own)
   }
 
+  /** What the lines themselves show to be settled goes first: with it nothing could be saved. */
+  override async saveOrder(action: Action): Promise<void> {
+    if (!this.readonly && this.tableData.some(isSettled)) await this.submit(() => this.renewLines())
+    if (action === 'NOAUDIT' || this.approvable) await super.saveOrder(action)
+  }
+
   /** The server has refused the document: somebody else may have settled the same sales. */
   private outdated = false
   protected override async sendForm(...step: Parameters<DocumentEditMixin['sendForm']>): Promise<boolean> {
@@ -168,49 +181,58 @@ export default class CustomerSettlement extends DocumentEditMixin {
   // ---- the customer's open documents ----
 
   /** For what the lines were looked up. */
-  private found = ''
-  private get asked(): string {
+  private sought: Sought = {}
+  private get asked(): Sought {
     const { merchantId, customerId, startTime, endTime } = this.form
-    return [merchantId, customerId, startTime, endTime].join()
+    return { merchantId, customerId, startTime, endTime }
   }
 
-  private async fetchOpen(): Promise<ResponseEnvelope<GoodsLine[]> | undefined> {
-    const { merchantId, customerId, startTime, endTime } = this.form
-    const query = { merchantId, customerId, startTime, endTime }
-    return reading('加载中', () => $http.get<GoodsLine[]>('ls/wholesale/saleOrder/queryNoSettleOrders', query))
+  private fetchOpen(sought: Sought): Promise<ResponseEnvelope<GoodsLine[]> | undefined> {
+    return reading('加载中', () => $http.get('ls/wholesale/saleOrder/queryNoSettleOrders', sought))
   }
 
   /** Looks the open documents up, unless the lines are those already. */
   override async goAdd(): Promise<void> {
     if (this.loading !== 'done' || !this.checkOrder()) return
     const { asked } = this
-    if (!this.readonly && (asked !== this.found || this.tableData.length === 0)) {
-      const reply = await this.fetchOpen()
+    if (!this.readonly && (!isSame(asked, this.sought) || this.tableData.length === 0)) {
+      const reply = await this.fetchOpen(asked)
       const rows = contentOf(reply) ?? []
-      if (this.readonly || asked !== this.asked) return
+      if (this.readonly || !isSame(asked, this.asked)) return
       if (rows.length === 0) {
         if (isDone(reply)) toast('当前时间未查询到单据')
         else if (reply) toastFailure('查询单据失败')
         return
       }
-      const before = new Map(this.tableData.map(line => [String(line.originOrderId), line]))
-      await this.apply({ lines: rows.map(row => renewed(taken(row), before.get(String(row.originOrderId)))) })
-      this.found = asked
+      const before = new Map(this.tableData.map(line => [idOf(line), line]))
+      await this.apply({ lines: rows.map(row => renewed(taken(row), before.get(idOf(row)))) })
+      this.sought = asked
     }
     super.goAdd()
   }
 
-  /** Brings the lines up to what is open of their documents by now. */
+  /** The days that were kept may be other ones than those of the lines, and something may have been settled since. */
+  override takeUp(...kept: Parameters<DocumentEditMixin['takeUp']>): void {
+    super.takeUp(...kept)
+    if (this.hasEntry) return
+    this.hasEntry = true
+    void this.goAdd()
+  }
+
+  /** Brings the lines up to what is open of their documents by now. Those that somebody else has settled go. */
   private async renewLines(): Promise<void> {
-    const rows = contentOf(await this.fetchOpen()) ?? []
-    if (this.readonly) return
-    const lines = this.tableData.map(line => {
-      const row = rows.find(({ originOrderId }) => String(originOrderId) === String(line.originOrderId))
-      return row ? renewed(taken(row), line) : line
-    })
-    const changed = lines.some(({ currentAmount }, at) => currentAmount !== this.tableData[at]?.currentAmount)
+    const rows = contentOf(await this.fetchOpen(this.sought))
+    if (!rows || this.readonly) return
+    const now = new Map(rows.map(row => [idOf(row), taken(row)]))
+    const settled = this.tableData.filter(line => !now.has(idOf(line)))
+    const open = this.tableData.filter(line => now.has(idOf(line)))
+    const lines = open.map(line => renewed(now.get(idOf(line))!, line))
+    const changed =
+      settled.length > 0 || lines.some(({ currentAmount }, at) => currentAmount !== open[at]?.currentAmount)
     this.setLines(lines)
     if (changed) this.edited()
+    const names = settled.map(({ name }) => name).join('、')
+    if (names) await ask(`${names}已结清，已从明细中移除`, { noCancel: true })
   }
 
   // ---- lines ----

@@ -31,6 +31,8 @@ const less = (amount: number, ...taken: number[]) =>
 /** What is open of a document before this settlement. */
 const open = ({ totalAmount, paidAmount, giftAmount }: GoodsLine) =>
   fixed(less(toNumber(totalAmount), toNumber(paidAmount), toNumber(giftAmount)), 2)
+/** Somebody else has settled the document whole. */
+export const isSettled = (line: GoodsLine): boolean => open(line) === 0
 /** What has to be paid now, besides what is granted, so that nothing stays open. */
 export const due = (line: GoodsLine): number => fixed(less(open(line), signed(line, line.currentGiftAmount)), 2)
 /** What stays open after this settlement. */
