@@ -288,9 +288,13 @@ export abstract class VoucherProtocol extends Edit {
     if (exceptions) this.showExceptions(exceptions)
     if (isFlawed) return false
     const loaded = await this.init('saved')
-    if (loaded) toastSuccess(action === 'AUDIT' ? (this.mark[0] ?? this.form.stateText) : '保存成功')
+    if (loaded) this.tellDone(action)
     if (loaded && action === 'AUDIT' && this.isClosed(this.form)) this.auditConfirm()
     return loaded
+  }
+
+  private tellDone(action: Action): void {
+    toastSuccess(action === 'AUDIT' ? (this.mark[0] ?? this.form.stateText) : '保存成功')
   }
 
   /** Learns how the server holds a document whose save no load follows, so that nobody's later changes go unnoticed. */
@@ -373,6 +377,8 @@ export abstract class VoucherProtocol extends Edit {
       this.happened('passedOn')
       // who approves it next comes only with the whole document
       if (!this.isClosed(this.form) && !(await this.init('passedOn'))) return false
+      // most tasks bring a message of their own
+      if (own && !progress.msg) this.tellDone(action)
       if (own) this.taskDone(action)
       return true
     }

@@ -311,8 +311,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
     }
     return [notes, this.batches?.tells(line) ? this.batches.notes(line) : []].filter(row => row.length > 0)
   }
-  /** Marks a line by how far its source document's quantity has been met. */
-  lineTone(_line: GoodsLine): Tone | '' {
+  /** Marks a line by how far its source document's quantity has been met, or as money that goes back. */
+  lineTone(_line: GoodsLine): Tone | 'refund' | '' {
     return ''
   }
   private readonly counts = runningSum<GoodsLine>(line => toNumber(line.count))

@@ -54,7 +54,7 @@ test('all open documents of a customer are settled, saved and approved', async (
   await page.goAdd()
   expect(lineOf(page, id).currentAmount).toBe('60')
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.form.state, page.mark[0]]).toEqual(['2', 'NOAUDIT', '未审核'])
+  expect([page.state, page.form.state, overlay.toast]).toEqual(['2', 'NOAUDIT', '保存成功'])
   await page.saveOrder('AUDIT')
   expect([page.state, page.form.state]).toEqual(['3', 'AUDIT'])
 

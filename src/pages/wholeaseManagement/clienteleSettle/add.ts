@@ -95,7 +95,7 @@ const payment: HeaderRow = {
 /** What a wholesale customer pays of his open sales and returns, and what is granted on them. */
 export default class CustomerSettlement extends DocumentEditMixin {
   override readonly httpPrefix = 'ls/wholesale/settleOrders'
-  override readonly titleList = ['单据结算信息', '本次结算金额', '本次优惠金额'] as const
+  override readonly titleList = ['单据结算信息', '本次优惠金额', '本次结算金额'] as const
   override readonly lineWord = '单据'
   override readonly setsPrices = true
 
@@ -251,7 +251,10 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return [typeOf(line), line.customerName ?? '']
   }
   override lineFigures({ currentAmount, currentGiftAmount }: GoodsLine) {
-    return ['', money(currentAmount), money(currentGiftAmount)] as const
+    return ['', money(currentGiftAmount), money(currentAmount)] as const
+  }
+  override lineTone({ type }: GoodsLine) {
+    return type === 'REFUND' ? 'refund' : ''
   }
   override lineUnit(_line: GoodsLine) {
     return ''
