@@ -63,9 +63,9 @@ function stocks(query: Row, orgId: string): Row[] {
 
 /** Goods wanted from stock, wherever they lie, name the user's warehouse that has them. */
 const selectGoods: Handler = ({ call: { params }, user }) => {
-  // who changes prices, or looks for a big package of a goods, asks for all of them
+  // who changes, prints or reduces prices, or looks for a big package of a goods, asks for all of them
   const type = String(params.type ?? (params.code || params.goodsId ? 'PRICE_TAG' : ''))
-  if (/GOODS_ADJUST|POINT_CHANGE|PRICE_TAG|POP_PRICE/.test(type)) {
+  if (/GOODS_ADJUST|POINT_CHANGE|PRICE_TAG|POP_PRICE|DISCOUNT_CODE/.test(type)) {
     const page = paged(searchGoods(params), params)
     const content = page.content.map(one => ({ ...one, ...adjustable(one) }))
     return { ...page, content }
