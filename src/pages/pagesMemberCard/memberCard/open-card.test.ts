@@ -160,8 +160,10 @@ describe('opening a card', () => {
     expect(page.form).toMatchObject({ sn: card.sn, amount: 100, minAmount: 100, maxAmount: 5000 })
     expect(page.total).toBe(120)
 
-    await office.order('on', { path: 'openCard', drop: true })
+    // an empty record is no answer either
+    await office.order('on', { path: 'openCard', reply: {} })
     await page.saveGoods()
+    expect(overlay.toast).toBe('保存没有收到结果，可能已经生成')
     const again = page.saveGoods()
     expect(await say(false)).toContain('上次保存没有收到结果')
     await again
