@@ -240,8 +240,9 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
       this.figureLines = Math.max(this.figureLines, linesOf(this.figures(stored)))
       return true
     }
-    if (!isRefused(reply)) this.task.uncertain = true
-    if (reply) toastFailure(reply.message || '拣货失败', 3000)
+    const refused = isRefused(reply)
+    if (!refused) this.task.uncertain = true
+    if (reply) toastFailure(reply.message || (refused ? '拣货失败' : '拣货没有收到结果'), 3000)
     return false
   }
 }

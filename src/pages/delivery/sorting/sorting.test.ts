@@ -153,9 +153,13 @@ test('a pick whose answer was lost is looked up before anything is sent again', 
   // these never arrived: the link was down, and then a gateway answered in the server's place
   const next = await openLine(list, 1)
   await typeInto(next, 'unitCount', '5')
-  for (const answer of [{ refuse: true }, { httpStatus: 502, body: '<html>' }]) {
+  for (const [answer, said] of [
+    [{ refuse: true }, '请求失败'],
+    [{ httpStatus: 502, body: '<html>' }, '请求失败'],
+    [{ body: '{}' }, '拣货没有收到结果'],
+  ] as const) {
     await desk.order('on', { path: 'pickingGoods', ...answer })
-    expect([await enter(next), overlay.toast]).toEqual([false, '请求失败'])
+    expect([await enter(next), overlay.toast]).toEqual([false, said])
   }
   expect([await enter(next), list.lines.map(line => line.totalCount)]).toEqual([true, [6, 5]])
 })
