@@ -188,5 +188,10 @@ test('a return with a number keeps its sides; more than 500 lines are too many f
   expect(labels.map(isOpen)).toEqual(labels.map(() => true))
   await page.apply({ lines: lines(500) })
   await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, labels.filter(isOpen)]).toEqual(['保存成功', ['配送日期', '取货信息']])
+  // whoever was forgotten can still be named, once
+  expect([overlay.toast, labels.filter(isOpen)]).toEqual(['保存成功', ['经手人', '配送日期', '取货信息']])
+  await page.apply({ header: { purchaseId: '3001' } })
+  expect(isOpen('经手人')).toBe(true)
+  await page.saveOrder('NOAUDIT')
+  expect(labels.filter(isOpen)).toEqual(['配送日期', '取货信息'])
 })
