@@ -189,10 +189,10 @@ export function reading<T>(text: string, request: () => Promise<T>): Promise<T |
   })
 }
 
-/** What the server holds at a path; nothing once the user has been told why. */
-export async function read<T>(path: string, query?: Parameters, judged = byStatus): Promise<T | undefined> {
+/** What the server holds at a path; nothing once the user has been told why. Where there may be none, `none` stands for it. */
+export async function read<T>(path: string, query?: Parameters, judged = byStatus, none?: T): Promise<T | undefined> {
   const reply = await settled(judged($http.get<T>(path, query)))
-  const content = contentOf(reply)
+  const content = contentOf(reply) ?? (isDone(reply) ? none : undefined)
   if (reply && !content) toastFailure((!isDone(reply) && reply.message) || '查询失败')
   return content
 }

@@ -46,6 +46,10 @@ test('both sides are chosen one after the other; only a store with a scheme is t
   await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, store)])
   await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, { id: '115', name: '和平街店' })])
   expect([overlay.toast, page.form.merchantId]).toEqual(['该门店未设置配送方案', '111'])
+  overlay.toast = ''
+  await desk.order('on', { path: 'getMerchantCanRequire', reply: { status: 2000, content: null } })
+  await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, { id: '113', name: '中山路店' })])
+  expect([overlay.toast, page.form.merchantId]).toEqual(['该门店未设置配送方案', '111'])
   await desk.order('on', { path: 'getMerchantCanRequire', reply: { status: 500, message: '方案读取失败' } })
   await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, { id: '113', name: '中山路店' })])
   expect([overlay.toast, page.form.merchantId]).toEqual(['方案读取失败', '111'])

@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { type Parameters, read, reading } from '@/common/http'
+import { byStatus, type Parameters, read, reading } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, LocationSide, VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -77,7 +77,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
   private async lacksScheme(merchantId: string): Promise<string | undefined> {
     const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
     const path = 'delivery/deliverySchemes/getMerchantCanRequire'
-    const content = await reading('加载中', () => read<{ scheme?: unknown }>(path, query))
+    const content = await reading('加载中', () => read<{ scheme?: unknown }>(path, query, byStatus, {}))
     if (content?.scheme) return undefined
     return content ? '该门店未设置配送方案' : ''
   }

@@ -1,4 +1,4 @@
-import { read, reading } from '@/common/http'
+import { byStatus, read, reading } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { attachments, type HeaderRow, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
 import { organisation, type Party, warehouse } from '@/documents/editor/place-rows'
@@ -40,7 +40,7 @@ const scheme: HeaderRow = {
   enabled: ({ form }) => Boolean(form.merchantId),
   async pick({ form: { merchantId: inOrgId, outMerchantId: outOrgId, schemeName: chosen } }) {
     const path = 'delivery/deliveryTransferSchemes/getMerchantSchemes'
-    const request = () => read<TransferScheme[]>(path, { inOrgId, outOrgId })
+    const request = () => read<TransferScheme[]>(path, { inOrgId, outOrgId }, byStatus, [])
     const schemes = inOrgId && outOrgId ? await reading('加载中', request) : []
     const valueList = schemes?.map(({ id, name }) => ({ value: id, text: name }))
     const option = valueList && (await open(SelectCustomer, { title: '调拨分组', valueList, chosen }))
