@@ -203,6 +203,14 @@ test('whoever opens a task for it begins it; who only views it begins, changes a
     0,
   ])
   expect(viewed.handling.label).toBe('未采购')
+  const [biscuit, apple] = viewed.tableData
+  for (const code of [apple!.no!, apple!.code!, 'hfs']) {
+    expect(viewed.find(code)).toBe(false)
+    viewed.search = code
+    expect(viewed.rows).toEqual([apple])
+  }
+  viewed.search = ''
+  expect(viewed.rows).toEqual([biscuit, apple])
 
   const page = await openTask(id)
   await vi.waitUntil(() => page.handling.open)

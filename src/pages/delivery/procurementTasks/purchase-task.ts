@@ -121,7 +121,9 @@ export class PurchaseTask extends DocumentTask {
   }
 
   override get rows() {
-    return containing(this.tableData, this.search, 'spell')
+    // who only looks is shown the goods that its code names: it opens for whoever works on the task
+    const named = this.show && this.search ? this.tableData.filter(line => isNamed(line, this.search.trim())) : []
+    return named.length > 0 ? named : containing(this.tableData, this.search, 'spell')
   }
 
   readonly figureLines = 2
