@@ -83,7 +83,6 @@ export function warehouseField(
 
 /** Lists of what goes between a centre and its stores are searched by the centre first, then by a store that it serves. */
 export const centreField = organisationField('配送中心', { name: 'centre' }, { orgType: '2' })
-export const centreWarehouseField = warehouseField('配送仓库', { name: 'centreWarehouse' }, 'centreId')
 
 /** `any` offers the stores of every centre. */
 export const storeField = (label: string, any = false, errorState?: string): SearchField => ({
@@ -95,11 +94,14 @@ export const storeField = (label: string, any = false, errorState?: string): Sea
   within: any ? undefined : 'centreId',
 })
 
+/** Some lists can be searched by open places only. */
+export const openPlaces: Names = { title: '配送机构', errorState: 'DISABLED' }
+
 /** What deliveries between a centre and its stores are searched by; "要货" or "退货" names the store's part. */
-export const deliveryFields = (word: string, errorState?: string): SearchField[] => [
+export const deliveryFields = (word: string, { title, errorState }: Names = {}): SearchField[] => [
   documentNo(),
   {
-    ...organisationField('配送中心', { title: '配送机构', name: 'centre', folded: true, errorState }, { orgType: '2' }),
+    ...organisationField('配送中心', { title, name: 'centre', folded: true, errorState }, { orgType: '2' }),
     key: 'centerName',
   },
   warehouseField('配送仓库', { name: 'centreWarehouse', errorState }, 'centreId'),

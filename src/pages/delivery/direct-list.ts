@@ -1,7 +1,7 @@
 import { audited, noAudit, voided } from '@/documents/list/list-kind'
 import { centrePlace, countAndAmount, place } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
-import { deliveryFields } from '@/select-model/search-fields'
+import { deliveryFields, openPlaces } from '@/select-model/search-fields'
 
 export const states = [noAudit, audited, voided]
 
@@ -9,7 +9,7 @@ export const states = [noAudit, audited, voided]
 export const directList = (word: string) => ({
   title: `${word}单`,
   priceKind: 'DELIVERY_PRICE' as const,
-  fields: deliveryFields(word, 'DISABLED') as readonly SearchField[],
+  fields: deliveryFields(word, openPlaces) as readonly SearchField[],
   states,
   rows: [centrePlace, place(`${word}门店`), countAndAmount()],
 })

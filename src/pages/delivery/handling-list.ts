@@ -1,7 +1,7 @@
 import { type DocumentRow, keyOf } from '@/common/voucher'
 import { type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
 import { type CardRow, countAndAmount, field, place } from '@/lists/card-rows'
-import { deliveryFields, optionField } from '@/select-model/search-fields'
+import { deliveryFields, openPlaces, optionField } from '@/select-model/search-fields'
 
 const states: readonly ListState[] = [
   { value: 'NO', text: '未配货', tone: 'faint' },
@@ -33,7 +33,7 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
     fields: [
       // another centre or store leaves what was chosen after it
-      ...deliveryFields(word, 'DISABLED')
+      ...deliveryFields(word, openPlaces)
         .filter(({ id }) => id !== 'centreWarehouseId')
         .map(field => ({ ...field, within: undefined, folded: field.folded && field.id !== 'centreId' })),
       optionField('配送状态', states, { name: 'deliveryState' }),

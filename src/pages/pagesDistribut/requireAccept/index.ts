@@ -3,13 +3,7 @@ import { keyOf } from '@/common/voucher'
 import { sourcesIn } from '@/documents/editor/source-documents'
 import { amountTotal, countTotal, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { centrePlace, place } from '@/lists/card-rows'
-import {
-  centreField,
-  centreWarehouseField,
-  optionField,
-  storeField,
-  warehouseField,
-} from '@/select-model/search-fields'
+import { deliveryFields, openPlaces, optionField } from '@/select-model/search-fields'
 import { accepted, reconciled, settled } from '../delivery-list'
 
 const states = [
@@ -27,10 +21,9 @@ export default {
   filters: { state: 'AUDIT', type: 'REQUIRE' },
   fields: [
     { key: 'no', placeholder: '请输入配送编号' },
-    { ...centreField, folded: true },
-    centreWarehouseField,
-    { ...storeField('要货门店'), folded: false },
-    warehouseField('要货仓库'),
+    ...deliveryFields('要货', openPlaces)
+      .slice(1)
+      .map(field => ({ ...field, folded: field.folded && field.id !== 'orgId' })),
     optionField('验收状态', states, { placeholder: '请输入验收状态', name: 'confirmState' }),
   ],
   states: [],
