@@ -244,6 +244,10 @@ test('what has come bears the expenses; changes after the first save go with the
   ])
   expect([page.state, page.tableData[0]?.confirmCount]).toEqual(['2', 1])
 
+  const weighed = openLine(page, { ratio: 1, deliveryPrice: 0.67 })
+  await typeInto(weighed, 'confirmCount', '1.5')
+  expect(weighed.goodMsg.confirmAmount).toBe(1.01)
+
   page.settingForm.branchTransferAcceptUpdateConfirmCount = false
   await enterLine(page, page.tableData[0]!, { confirmCount: '9' })
   page.settingForm.branchTransferAcceptUpdateConfirmCount = true

@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { $calculate, rounded } from '@/common/calculate'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import { AcceptanceEdit, given } from '@/documents/editor/acceptance-edit'
@@ -9,7 +9,7 @@ import { amount, LinePopup, price, quantity } from '@/documents/goods/line-popup
 import { parseSettings } from '@/forms/reply-fields'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { amountOf, isMissing, orderedTone, runningSum, smallUnits, sum } from '@/rules/amounts'
+import { isMissing, orderedTone, runningSum, smallUnits, sum } from '@/rules/amounts'
 import { between, nextChecks, saveChecks, settledRows, transferable } from '../transfer-edit'
 
 const acceptedCount = (line: GoodsLine) => toNumber(line.confirmCount)
@@ -169,13 +169,13 @@ class AcceptedLine extends LinePopup<TransferAcceptance> {
   protected override recompute() {
     const { confirmCount, ratio, price } = this.goodMsg
     this.goodMsg.totalCheckCount = smallUnits(confirmCount, ratio)
-    this.goodMsg.confirmAmount = amountOf(confirmCount, price)
+    this.goodMsg.confirmAmount = rounded($calculate.cheng(confirmCount, price), 2)
   }
 
   /** The price follows the rounded amount, as everywhere between the two stores. */
   override settle() {
     const line = this.goodMsg
     const [count, worth] = [acceptedCount(line), acceptedAmount(line)]
-    if (!this.blind && count > 0 && worth > 0) line.price = $calculate.chu(worth, count).toFixed(4)
+    if (!this.blind && count > 0 && worth > 0) line.price = rounded($calculate.chu(worth, count), 4)
   }
 }
