@@ -177,7 +177,9 @@ test('buttons follow the rights and the state; a row without a number was never 
   expect(buttons('NOAUDIT')).toEqual(['查看', '编辑', '删除'])
   expect(buttons('REJECT')).toEqual(['查看'])
   expect(page.badges({ id: '1', no: '', state: { key: 'AUDIT', text: '' } })).toEqual([noAudit, audited])
-  expect(page.badges({ id: '1', no: '1', state: { key: 'REJECT', text: '' } })).toEqual([])
+  expect(page.badges({ id: '1', no: '1', state: { key: 'REJECT', text: '已驳回' } })).toMatchObject([
+    { text: '已驳回' },
+  ])
 
   storage.setJson('permissions', ['otherIn:details'])
   expect(buttons('NOAUDIT')).toEqual(['查看'])

@@ -3,8 +3,9 @@ import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, sendi
 import { HIDDEN, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
-import { type DocumentRow, keyOf } from '@/common/voucher'
+import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
 import { type Draft, draftsOf, dropDraft, findDrafts } from '@/forms/drafts'
+import type { Tone } from '@/lists/card-rows'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
@@ -36,6 +37,9 @@ interface Change {
   /** What is said of a refusal without a reason. */
   failed?: string
 }
+
+/** How states stand out for which a list has no label. */
+const tones: Readonly<Record<string, Tone>> = { REVIEW: 'busy', REJECT: 'warning', ZUOFEI: 'danger' }
 
 const VOUCHERS = 'voucher/vouchers'
 
@@ -124,11 +128,14 @@ export class DocumentListMixin extends Behaviour {
     return creates !== null && this.hasPermission(creates)
   }
 
-  /** A row without a number was never audited, whatever it says. */
+  /** A row without a number was never audited, whatever it says. A state without a label of its own has the server's. */
   badges(row: DocumentRow): ListState[] {
     const { states = usualStates, stateKey = 'state' } = this.kind
-    const state = keyOf(row[stateKey])
-    return states.filter(({ value }) => value === state || (value === 'NOAUDIT' && !row.no))
+    const value = keyOf(row[stateKey])
+    const labels = states.filter(state => state.value === value || (state.value === 'NOAUDIT' && !row.no))
+    if (labels.length > 0 || states.length === 0) return labels
+    const { text } = (row[stateKey] ?? {}) as Partial<Enumerated>
+    return text ? [{ value, text, tone: tones[value] ?? 'faint' }] : []
   }
 
   buttons(row: DocumentRow): RowButton[] {

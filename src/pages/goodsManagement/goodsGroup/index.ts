@@ -22,12 +22,16 @@ export default {
     optionField('集合类型', types, { name: 'type', folded: false }),
     optionField('单据状态', states),
   ],
-  states: [{ value: 'DISABLED', text: '禁用', tone: 'danger' }],
-  stateHint: null,
+  states: [],
   optionUrl: 'goods/goodsLadderGroups/optionData',
   options: { groupTypes: types, state: states },
   head: row => `${row.name}（${row.no}）`,
   rows: [
+    {
+      label: '集合状态',
+      state: true,
+      words: ({ state }) => (keyOf(state) === 'DISABLED' ? [{ text: '禁用', tone: 'danger' }] : []),
+    },
     { label: '集合类型', text: row => ladderNames[keyOf(row.type)] },
     { label: '商品数量', text: row => toNumber(row.count) || '-' },
     {
