@@ -233,9 +233,10 @@ const wholesaleRoutes: Routes = {
     const order = wholesaleOrders().find(orderId)
     if (order.billNo) throw new Refusal(`订单已生成销售单【${order.billNo}】`)
     if (!chosen.warehouseId) throw new Refusal('请选择仓库')
-    const { merchantId, customerId, details } = order
+    const { merchantId, customerId } = order
     const header = { ...chosen, merchantId, customerId, sender }
-    const { voucher } = desk.documents.save('SL_WHOLESALE_SALE', header, [...details], user)
+    const details = order.details.map(line => ({ ...line, price: line.avgPrice, amount: line.realAmount }))
+    const { voucher } = desk.documents.save('SL_WHOLESALE_SALE', header, details, user)
     wholesaleOrders().put({ ...order, billNo: voucher.no, billTime: timeText(desk.now()) })
     return { voucher: { id: voucher.id, no: voucher.no } }
   },

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
+import { fetchMallOrder } from '@/pages/memberMall/mall-order'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { enterLine, openEditor, openScreen, say, typeInto, useDesk } from '@/testing/desk'
@@ -46,8 +48,9 @@ test('a sale whose answer was lost is looked up before another one is sent', asy
   const page = await opened('8802')
   await page.apply({ header: chosen })
   await page.goAdd()
-  await desk.order('on', { path: 'saveWholesaleVoucher', refuse: true })
+  await desk.order('on', { path: 'saveWholesaleVoucher', reply: {} })
   await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('保存没有收到结果')
   const [question] = await Promise.all([
     say(true),
     desk.order('on', { path: 'saveWholesale', drop: true }),
@@ -58,6 +61,18 @@ test('a sale whose answer was lost is looked up before another one is sent', asy
   await page.saveOrder('NOAUDIT')
   expect([page.state, (await sent()).length]).toEqual(['3', 2])
   expect(overlay.toast).toMatch(/生成成功$/)
+})
+
+test('a sale shows what was charged for each line, and not what its goods cost before', async () => {
+  const { content } = await fetchMallOrder('8801')
+  const details = content!.details!.map(line => ({ ...line, count: 4, avgPrice: 2.5, realAmount: 9.99 }))
+  await $http.postJSON('wsmall/wxOrders/8801/update', { order: content!.order, details })
+  const page = await opened()
+  expect(page.tableData.map(line => page.lineFigures(line))).toEqual([
+    ['4.0000', '2.5000', '9.99'],
+    ['4.0000', '2.5000', '9.99'],
+  ])
+  expect(page.totals.map(({ text }) => text)).toEqual(['8.0000', '19.98'])
 })
 
 test('an order without a customer leads no further; what was ordered stays as it is', async () => {

@@ -29,10 +29,13 @@ declare module '@/common/voucher' {
   }
 }
 
-/** Some lines of the mall call their goods and its price by names of their own. */
+/** A line of the mall may call its goods by names of its own. What was charged for it isn't what the goods cost there. */
 const taken = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine): GoodsLine => ({
-  ...{ name: spuName, no: spuNo, price: avgPrice, amount: realAmount },
   ...line,
+  name: line.name || spuName,
+  no: line.no || spuNo,
+  price: avgPrice ?? line.price,
+  amount: realAmount ?? line.amount,
 })
 
 const isDelivered = ({ orderType }: VoucherHeader) => orderType === 'DIVERY'
