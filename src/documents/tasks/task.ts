@@ -42,6 +42,8 @@ export interface Face<Row extends object = object> {
   /** Buttons beside the search field. */
   readonly tools?: readonly Tool[]
   readonly rows: readonly Row[]
+  /** The row that the user is led to, by its place among all of them. */
+  pointedLine?: number
   /** How many lines of two figures each row has room for. */
   readonly figureLines: number
   card(row: Row): Card

@@ -5,6 +5,7 @@ import { CodeQueue } from '@/documents/goods/code-queue'
 import type { Head, StateButton } from '@/documents/tasks/task'
 import { ask } from '@/platform/dialogs'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { isNamed } from '@/rules/best-match'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -48,6 +49,7 @@ export const isCancelled = ({ orderState }: VoucherHeader) => orderState === 'CA
 interface Page {
   selectId: string
   form: VoucherHeader
+  pointedLine: number
   init(): Promise<unknown>
 }
 
@@ -59,10 +61,17 @@ export async function readAgain(page: Page, reply: ResponseEnvelope | undefined)
 
 export const COMPLETE = '备货完成'
 
-/** Says that all the goods of an order lie ready, once it is saved; true when the server has heard it. */
-export async function complete(page: Page, isReady: boolean, save = async () => true): Promise<boolean> {
-  if (!isReady) toast('请将订单商品全部备货')
-  if (!isReady || !(await ask('是否确认订单全部备货成功?')) || !(await save())) return false
+/**
+ * Says that all the goods of an order lie ready, once it is saved; true when the server has heard it. `missing` is the place
+ * of the first line that doesn't, to which the user is led.
+ */
+export async function complete(page: Page, missing: number, save = async () => true): Promise<boolean> {
+  if (missing >= 0) {
+    toast('请将订单商品全部备货')
+    page.pointedLine = missing
+    return false
+  }
+  if (!(await ask('是否确认订单全部备货成功?')) || !(await save())) return false
   const query = { orderId: page.selectId, orgId: page.form.merchantId }
   const reply = await sending('加载中...', () => $http.post('wxmall/wxOrders/stockCompleted', query))
   if (isDone(reply)) toastSuccess('订单全部备货完成')
@@ -87,7 +96,7 @@ export function headOf(order: VoucherHeader, button: Pick<StateButton, 'label' |
 /** By what a goods is told from others: it may have the name of another size. */
 export const idsOf = ({ spuNo, no, goodsSpec }: GoodsLine) => [spuNo || no, goodsSpec].filter(Boolean).join(' ')
 
-/** What short codes act on. */
+/** What codes act on. */
 interface Coded {
   lines: () => readonly GoodsLine[]
   /** Whether anything can be done with them. */
@@ -97,7 +106,10 @@ interface Coded {
   act: (line: GoodsLine) => Promise<unknown>
 }
 
-/** Takes scanned and typed short codes, in capitals or not: each acts on all its lines, one after the other. */
+/**
+ * Takes scanned and typed codes: a goods' short code, in capitals or not, its number or its barcode. Each acts on all its
+ * lines, one after the other.
+ */
 export class ShortCodes {
   private readonly queue: CodeQueue
 
@@ -107,7 +119,9 @@ export class ShortCodes {
 
   /** Where the lines of a code are: each is another record once it has been changed. */
   private places(code: string): number[] {
-    return this.coded.lines().flatMap(({ spell }, at) => (spell?.toLowerCase() === code.toLowerCase() ? [at] : []))
+    const names = (line: GoodsLine) =>
+      line.spell?.toLowerCase() === code.toLowerCase() || line.spuNo === code || isNamed(line, code)
+    return this.coded.lines().flatMap((line, at) => (names(line) ? [at] : []))
   }
 
   private async take(code: string): Promise<boolean> {

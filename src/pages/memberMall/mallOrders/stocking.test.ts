@@ -30,7 +30,7 @@ test('an order is fetched line by line, each heard at once, and reported ready w
   await Promise.all([page.operate(second!), say(true)])
   // one that says nothing of itself is missing, too
   await page.head.handling?.choose()
-  expect([overlay.toast, ready(page)]).toEqual(['请将订单商品全部备货', [true, true, false]])
+  expect([overlay.toast, page.pointedLine, ready(page)]).toEqual(['请将订单商品全部备货', 2, [true, true, false]])
 
   await Promise.all([page.card(page.lines[0]!).remove?.(), say(true)])
   expect(await sent('stockUpDetail')).toEqual([
@@ -51,6 +51,12 @@ test('an order is fetched line by line, each heard at once, and reported ready w
 
 test('a short code asks for all its lines, one after the other; any other text is told to be none', async () => {
   const page = await opened('7703')
+  // a number and a barcode, of which a goods may have several, name one
+  page.lines = page.lines.map((line, at) => (at === 2 ? { ...line, code: `690001,${line.code}` } : line))
+  for (const code of [page.lines[2]!.no!, '690001']) {
+    expect([page.find(code), await say(false)]).toEqual([true, '是否确定【 云杉优选苏打饼干 200g 】备货成功?'])
+    await vi.waitFor(() => expect(page.submitLoading).toBe(false))
+  }
   const { spell = '' } = page.lines[2]!
   expect([page.find('xx'), overlay.toast, page.find(spell.toUpperCase())]).toEqual([false, '未查询到商品：xx', true])
   // the first of them lies ready already

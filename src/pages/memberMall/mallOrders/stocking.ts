@@ -55,6 +55,7 @@ export class Stocking extends Edit implements Task<GoodsLine> {
   // ---- the lines ----
 
   search = ''
+  pointedLine = -1
   readonly hint = '请输入商品简码搜索'
   readonly figureLines = 1
   get rows(): readonly GoodsLine[] {
@@ -118,7 +119,8 @@ export class Stocking extends Edit implements Task<GoodsLine> {
   private complete(): Promise<void> {
     return this.submit(async () => {
       if (this.still) return
-      if (!(await complete(this, this.lines.every(isReady)))) return
+      const missing = this.lines.findIndex(line => !isReady(line))
+      if (!(await complete(this, missing))) return
       // what has been reported isn't taken apart again
       this.show = true
       this.form.orderTypeText = COMPLETE

@@ -78,7 +78,7 @@ test('goods are added once, and the order saved as a whole before it is reported
 test('the last line stays, and an order that was cancelled meanwhile keeps what was typed', async () => {
   const page = await opened('8802')
   await page.head.handling?.choose()
-  expect(overlay.toast).toBe('请将订单商品全部备货')
+  expect([overlay.toast, page.pointedLine]).toEqual(['请将订单商品全部备货', 0])
   await page.card(page.tableData[0]!).remove?.()
   await page.card(page.tableData[0]!).remove?.()
   expect([page.tableData.length, overlay.toast]).toEqual([1, 'SPU不能为空!'])
