@@ -1,12 +1,15 @@
-import { expect, test } from 'vitest'
-import type { GoodsLine } from '@/common/voucher'
+import { expect, test, vi } from 'vitest'
+import type { DocumentRow, GoodsLine } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
+import { makeList } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
+import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
 import {
   SelectBatch,
   SelectCustomer,
@@ -15,10 +18,14 @@ import {
   SelectMerchant,
   SelectWarehouse,
 } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, shown, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
 import type TransferRequest from './transfersApplyManage/add'
+import applications from './transfersApplyManage/index'
 import type TransferAcceptance from './transfersCheckManage/add'
+import acceptances from './transfersCheckManage/index'
 import type TransferDelivery from './transfersDeliveryManage/add'
+import deliveries from './transfersDeliveryManage/index'
+import requests from './transfersHandle/index'
 
 const desk = useDesk()
 const [apply, delivery] = ['SL_BRANCH_TRANSFER_APPLY', 'SL_BRANCH_TRANSFER_DELIVERY']
@@ -339,4 +346,94 @@ test('the sender reviews what was accepted otherwise, corrects it, and finishes 
     'reAudit',
   ])
   expect((await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })).state).toBe('3')
+})
+
+// ---- lists ----
+
+const onlyUnaudited = [{ state: 'NOAUDIT' }, ['查看', '编辑', '删除']] as const
+
+test.each([
+  [
+    'transfersApplyManage',
+    applications,
+    { voucherType: apply, type: 'APPLY' },
+    ['merchantId', 'warehouseId', 'outMerchantId', 'outWarehouseId'],
+    [onlyUnaudited, [{ deliveryState: 'NO' }, ['查看']]],
+  ],
+  [
+    'transfersHandle',
+    requests,
+    { voucherType: apply, type: 'DELIVERY', state: 'AUDIT' },
+    ['outMerchantId', 'outWarehouseId', 'merchantId', 'warehouseId'],
+    [
+      [{ deliveryState: 'NO' }, ['查看', '处理']],
+      [{ deliveryState: 'DELIVERY' }, ['查看']],
+    ],
+  ],
+  [
+    'transfersDeliveryManage',
+    deliveries,
+    { voucherType: delivery, type: 'DELIVERY' },
+    ['outMerchantId', 'outWarehouseId', 'merchantId', 'inWarehouseId'],
+    [onlyUnaudited, [{ confirmState: 'NO' }, ['查看']], [{ confirmState: 'RECHECK' }, ['查看', '复审']]],
+  ],
+  [
+    'transfersCheckManage',
+    acceptances,
+    { voucherType: delivery, type: 'CONFIRM' },
+    ['merchantId', 'warehouseId', 'outMerchantId', 'outWarehouseId'],
+    [
+      [{ confirmState: 'NO' }, ['查看', '验收']],
+      [{ confirmState: 'RECHECK' }, ['查看']],
+    ],
+  ],
+] as const)('%s asks for its own side, and offers what is due', async (folder, kind, asked, places, cases) => {
+  const page = makeList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
+  await vi.waitUntil(() => page.list.status !== 'loading')
+  const query = async () => (await desk.requests('voucher/vouchers')).at(-1)?.query
+  expect(await query()).toMatchObject({ timeType: 'create', ...asked })
+  const buttons = (states: object) => {
+    const keyed = Object.entries({ state: 'AUDIT', ...states }).map(([field, key]) => [field, { key, text: '' }])
+    return page.buttons({ id: '1', no: '1', ...Object.fromEntries(keyed) }).map(({ text }) => text)
+  }
+  expect(cases.map(([states]) => buttons(states))).toEqual(cases.map(([, offered]) => offered))
+
+  // the other store is one with which the first deals, and waits for it
+  const fields = page.form.fields.filter(({ id }) => /MerchantId|merchantId|arehouseId/.test(id ?? ''))
+  expect(fields.map(({ id }) => id)).toEqual(places)
+  const other = fields[2]!
+  const chosen = { [places[0]]: '112' }
+  expect([other.enabled?.({}), other.enabled?.(chosen)]).toEqual([false, true])
+  const [, picker] = await Promise.all([other.pick?.(chosen), answer(SelectMerchant)])
+  expect(picker).toMatchObject({ superiorOrg: 2, searchable: { orgId: '112', hasTransfer: true } })
+  storage.setJson('permissions', [])
+  expect([buttons({}), page.mayCreate]).toEqual([[], false])
+})
+
+test('an application leads to its one delivery, a delivery to its review; an acceptance adds up what has come', async () => {
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
+  const press = async (kind: typeof requests | typeof deliveries, folder: string, text: string, more: object) => {
+    const page = makeList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
+    const row: DocumentRow = { id: '7', no: 'DS7', state: { key: 'AUDIT', text: '' }, ...more }
+    await page
+      .buttons(row)
+      .find(button => button.text === text)
+      ?.run(page, row)
+    const { path, query } = screens.at(-1)!
+    expect(path).toBe('/pages/storeAllocation/transfersDeliveryManage/add')
+    return query
+  }
+  expect(await press(requests, 'transfersHandle', '处理', {})).toEqual({
+    id: '',
+    applyVoucherId: '7',
+    applyVoucherNo: 'DS7',
+  })
+  expect(await press(requests, 'transfersHandle', '处理', { deliverVoucherId: 8 })).toEqual({ id: '8' })
+  const due = { confirmState: { key: 'RECHECK', text: '' } }
+  expect(await press(deliveries, 'transfersDeliveryManage', '复审', due)).toEqual({ id: '7', confirm: 'true' })
+
+  const accepted = makeList(acceptances, openScreen('/pages/storeAllocation/transfersCheckManage/index'))
+  await vi.waitUntil(() => accepted.list.status !== 'loading')
+  accepted.list.rows = [9, 0].map((confirmCount, at) => ({ id: `${at}`, no: `${at}`, count: 10, confirmCount }))
+  expect(accepted.totals[1]?.text).toMatch(/^9\.000/)
 })
