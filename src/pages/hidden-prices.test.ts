@@ -9,16 +9,18 @@ import { openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
 useDesk()
 
 const lists = import.meta.glob<{ default: List }>('./**/index.ts')
-const families = Object.keys(import.meta.glob(['./**/add.ts', '!./goodsManagement/**'])).map(path =>
-  path.slice(2, -'/add.ts'.length),
-)
+/** Discounts, counts and pick-ups know no prices. */
+const priceless = ['marketing/goodsCode', 'stockManagament/inventoryOrder', 'stockManagament/deliveryVerification']
+const families = Object.keys(import.meta.glob(['./**/add.ts', '!./goodsManagement/**']))
+  .map(path => path.slice(2, -'/add.ts'.length))
+  .filter(folder => !priceless.includes(folder))
 
 /** Whatever a document may know of prices, as one figure that is found again wherever it shows. */
 const SECRET = 7351
 const fields = [
   ...['price', 'amount', 'outPrice', 'outAmount', 'inPrice', 'inAmount', 'stockCost', 'cost', 'batchStockCost'],
   ...['purchasePrice', 'purchaseAmount', 'deliveryPrice', 'deliveryAmount', 'storeInPrice', 'storeInAmount'],
-  ...['unitPrice', 'confirmUnitPrice', 'confirmPrice', 'confirmAmount'],
+  ...['unitPrice', 'confirmUnitPrice', 'confirmPrice', 'confirmAmount', 'orderAmount', 'payAmount'],
 ]
 const secrets = Object.fromEntries(fields.map(field => [field, SECRET]))
 const line: GoodsLine = { ...secrets, goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 1, count: 1 }
@@ -47,10 +49,10 @@ test.each(families)('%s shows no price to whom all are hidden', async folder => 
   }
   const open = shown()
   hide('COST_PRICE', 'PURCHASE_PRICE', 'DELIVERY_PRICE', 'WHOLESALE_PRICE')
-  // documents about a price show it to everybody, and those that have none have nothing to hide
+  expect(open).toContain(SECRET)
+  // documents about a price show it to everybody
   const prices = (text: string) => text.split(String(SECRET)).length
   if (!kind.priceKind) return expect(prices(shown())).toBe(prices(open))
-  expect(open).toContain(SECRET)
   expect(shown()).not.toContain(SECRET)
 })
 
