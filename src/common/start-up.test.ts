@@ -26,7 +26,7 @@ test.each([
 })
 
 test('the branding takes its telephone and logo from the fields of the server', async () => {
-  reply({ status: 2000, content: { name: 'X', phone: 'old', servicePhone: '123', xcxLogo: 'l.png' } })
+  reply({ status: 2000, content: { name: 'X', phone: 'old', servicePhone: 123, xcxLogo: 'l.png' } })
   await launch()
   expect(store.oemData).toMatchObject({ name: 'X', phone: '123', logo: 'l.png' })
 })

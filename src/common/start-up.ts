@@ -15,10 +15,12 @@ export interface VersionInfo {
 
 /** Once for each start: fetches the branding. */
 export async function launch(): Promise<void> {
-  type Branding = OemData & { servicePhone?: string; xcxLogo?: string }
+  type Branding = OemData & { servicePhone?: string | number; xcxLogo?: string }
   const reply = await settled($http.get<Branding>('share/fetchOem', { appId: settings.oemAppId }))
   const content = contentOf(reply)
-  updateOem(content ? { ...content, phone: content.servicePhone, logo: content.xcxLogo } : settings.oemData)
+  updateOem(
+    content ? { ...content, phone: String(content.servicePhone ?? ''), logo: content.xcxLogo } : settings.oemData,
+  )
 }
 
 /** Each time the app comes to the foreground. The account that another app handed over is stored when this ends. */

@@ -97,6 +97,9 @@ describe('remembered accounts', () => {
     login.password = ''
     login.typed()
     expect(login.recalled).toBe(false)
+    login.password = 'pw1'
+    login.typed(true)
+    expect(login.recalled).toBe(true)
 
     forgetAccount('wang')
     expect([rememberedAccounts().has('wang'), secrets.has('accounts/wang')]).toEqual([false, false])

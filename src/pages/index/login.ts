@@ -66,9 +66,9 @@ export class Login extends Behaviour {
     this.recalled = password !== ''
   }
 
-  /** The user has typed into the password's field. */
-  typed(): void {
-    if (this.password === '') this.recalled = false
+  /** The user has typed into the password's field, or taken back what he typed: that can bring the stored one again. */
+  typed(undone = false): void {
+    if (undone || this.password === '') this.recalled = this.password !== ''
   }
 
   private missing(): string | undefined {
