@@ -1,5 +1,5 @@
 import { type Component, type InjectionKey, inject, markRaw, shallowReactive } from 'vue'
-import { clearMasks, toastFailure } from './overlay'
+import { clearMasks, showMask, toastFailure } from './overlay'
 
 /** One open screen. Screens beneath the top one stay as they were and are told when they show again. */
 export interface Screen {
@@ -61,8 +61,13 @@ export function createScreen(path: string, query: Record<string, string> = {}, t
   } as Screen
 }
 
+/** A function comes when it is opened first, which takes its time on a slow link: the user sees that, and can give it up. */
 async function make(address: string): Promise<Screen | undefined> {
   const mine = ++opening
+  const end = showMask('加载中', () => {
+    opening++
+    end()
+  })
   const [path = '', search = ''] = address.split('?', 2)
   try {
     const route = await findRoute(path)
@@ -75,6 +80,8 @@ async function make(address: string): Promise<Screen | undefined> {
     // the function itself didn't come: the link is down, or another version is served by now
     toastFailure('功能加载失败，请检查网络或重新打开应用')
     return undefined
+  } finally {
+    end()
   }
 }
 

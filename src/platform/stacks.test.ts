@@ -74,6 +74,19 @@ test('of two quick taps one screen opens, and going back gives up an opening', a
   expect(paths()).toEqual(['/menu'])
 })
 
+test('a function that is slow to come shows it, and can be given up', async () => {
+  let arrive = (_: object) => {}
+  const load = () => new Promise<object>(resolve => (arrive = resolve))
+  setUpNavigation({ findRoute: () => ({ title: '', load }), leaveApp })
+  const opening = push('/slow')
+  await vi.waitFor(() => expect(overlay.masks).toMatchObject([{ text: '加载中' }]))
+  overlay.masks[0]?.cancel?.()
+  expect(overlay.masks).toEqual([])
+  arrive({})
+  await opening
+  expect(paths()).toEqual(['/menu'])
+})
+
 test('the back key: a mask, then the topmost dialog, then the screen, then the app', async () => {
   await push('/list')
   const answers = vi.fn()
