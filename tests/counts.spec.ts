@@ -35,7 +35,10 @@ test('quick count: scan, number, Enter; a goods met again opens its line, whose 
   await expect(document.text('数量：17.000')).toBeVisible()
 })
 
-test('a code that comes while the last goods opens is taken whole', async ({ page, office }) => {
+test('a code that comes while the last goods opens is taken whole, and the keys of the device count', async ({
+  page,
+  office,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('快速盘点')
@@ -51,8 +54,11 @@ test('a code that comes while the last goods opens is taken whole', async ({ pag
   await expect(popup).toContainText('100001')
   await page.keyboard.type(BISCUIT.slice(6))
   await page.keyboard.press('Enter')
-  await document.enter()
+  await page.waitForTimeout(400)
+  await page.keyboard.type('12', { delay: 120 })
+  await page.keyboard.press('Enter')
   await expect(popup).toContainText('100003')
+  await expect(document.text('12.000')).toBeVisible()
   const requests = (await office('log')) as { path: string; query: { code?: string } }[]
   expect(requests.filter(({ path }) => path.endsWith('selectGoods')).map(({ query }) => query.code)).toContain(BISCUIT)
 })

@@ -1,14 +1,17 @@
 import { toastFailure } from './overlay'
 
 /** The longest time between two keys of a slow scanner, in milliseconds. Nobody means to type so much at a button. */
-const NEXT_KEY = 300
-const SHORTEST_CODE = 4
+export const NEXT_KEY = 300
+export const SHORTEST_CODE = 4
 /** So many digits without a pause are a barcode, and no price or quantity. */
-const SHORTEST_BARCODE = 8
+export const SHORTEST_BARCODE = 8
 
 /** Whether what is typed goes into an element. */
 export const takesText = (element: EventTarget | null): boolean =>
   element instanceof Element && element.matches('textarea, input:not([type=checkbox], [type=radio], [readonly])')
+
+/** Whoever has a use for keys of his own, such as a popup with a keypad, says here whether he takes one. */
+export const claims = { key: (_event: KeyboardEvent): boolean => false }
 
 /**
  * A hand-held scanner types like a keyboard. A code that comes while no field takes it would be lost without a word, and
@@ -18,6 +21,7 @@ export function watchStrayScans(): void {
   let code = ''
   let last = 0
   const typed = (event: KeyboardEvent) => {
+    if (claims.key(event)) return
     if (event.timeStamp - last > NEXT_KEY || takesText(event.target)) code = ''
     last = event.timeStamp
     if (takesText(event.target)) return

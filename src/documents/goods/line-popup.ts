@@ -188,6 +188,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (this.pressed) this.recompute(this.focusKey)
   }
 
+  /** Gives what brings the popup back to this moment. */
+  remember(): () => void {
+    const now = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
+    return () => void Object.assign(this, now)
+  }
+
   /** Takes a key of the keypad. */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
     if (text === 'enter') return this.enter()
