@@ -171,6 +171,19 @@ export const byContent: Judged = async request => {
   return reply.content == null || reply.success === false ? reply : { ...reply, status: undefined, success: true }
 }
 
+/**
+ * Says why a request came to nothing: in the server's words, unless they are those of a success. Who got no reply at all has
+ * been told already.
+ */
+export function tellFailure(
+  reply: ResponseEnvelope | undefined,
+  otherwise: string,
+  milliseconds?: number,
+  status?: number,
+): void {
+  if (reply) toastFailure((!isDone(reply, status) && reply.message) || otherwise, milliseconds)
+}
+
 /** Sends a change with the screen held back until the answer has come; nothing comes when the reply was lost. */
 export const sending = <T>(text: string, request: () => Promise<T>): Promise<T | undefined> =>
   masked(text, () => settled(request()))
@@ -193,7 +206,7 @@ export function reading<T>(text: string, request: () => Promise<T>): Promise<T |
 export async function read<T>(path: string, query?: Parameters, judged = byStatus, none?: T): Promise<T | undefined> {
   const reply = await settled(judged($http.get<T>(path, query)))
   const content = contentOf(reply) ?? (isDone(reply) ? none : undefined)
-  if (reply && !content) toastFailure((!isDone(reply) && reply.message) || '查询失败')
+  if (!content) tellFailure(reply, '查询失败')
   return content
 }
 

@@ -1,9 +1,8 @@
 import { Behaviour } from '@/common/behaviour'
-import { contentOf, isDone, isRefused, type ResponseEnvelope, reading, sending } from '@/common/http'
+import { contentOf, isRefused, type ResponseEnvelope, reading, sending, tellFailure } from '@/common/http'
 import type { TaskProgress } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { toastFailure } from '@/platform/overlay'
 import { ServerTask } from './server-task'
 
 export const ASK_TO_LEAVE = '是否确认返回?若没有保存则数据会被清空'
@@ -62,7 +61,7 @@ export abstract class Edit extends Behaviour {
     if (content && isWhole(content)) return content
     this.refused = isRefused(reply, this.doneStatus)
     this.loading = 'failed'
-    if (reply) toastFailure((!isDone(reply, this.doneStatus) && reply.message) || '加载失败')
+    tellFailure(reply, '加载失败', undefined, this.doneStatus)
     return undefined
   }
 

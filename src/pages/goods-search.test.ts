@@ -7,11 +7,12 @@ useDesk()
 test.each([
   ['pagesDistribut/LSrequireGood', ''],
   ['pagesDistribut/backDistributionOrders', ''],
-  ['other/tabEntry', ''],
+  // a tag's look-up names no type, but only the goods of its own come with the prices that they are sold at
+  ['other/tabEntry', 'SL_PRICE_TAG_VOUCHER'],
   ['stockManagament/stockAdjust', ''],
   ['pagesStock/stockInOrder', 'SL_STORE_IN'],
   ['stockManagament/inventoryOrder', 'SL_CHECK_LR'],
-])('%s picks among the goods of type "%s", as its look-up does', async (folder, formType) => {
+])('%s picks among the goods of type "%s"', async (folder, formType) => {
   const page = await openEditor(folder)
   await page.init()
   const picked = page.selectGoods()

@@ -1,4 +1,4 @@
-import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope } from '@/common/http'
+import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, tellFailure } from '@/common/http'
 import { Edit } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
@@ -178,7 +178,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     if (done) this.unconfirmed = false
     if (!reply || this.left) return
     if (done) await this.accepted(reply)
-    else if (isRefused(reply, this.doneStatus)) toastFailure(reply.message || '保存失败', 3000)
+    else if (isRefused(reply, this.doneStatus)) tellFailure(reply, '保存失败', 3000)
     else toastFailure(this.isNew ? this.unanswered : '保存没有收到结果', 3000)
   }
 

@@ -1,7 +1,7 @@
-import { $http, bySuccess, contentOf, type Parameters, reading } from '@/common/http'
+import { $http, bySuccess, contentOf, type Parameters, reading, tellFailure } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
-import { toast, toastFailure } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import { DocumentEditMixin, type MenuEntry } from './document-edit'
 import type { Happening } from './voucher-protocol'
@@ -69,6 +69,6 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     const reply = await reading('加载中', request)
     const lines = contentOf(reply)?.content?.map(row => this.fetchedLine(row))
     if (lines) await this.apply({ header: this.withoutSources(), lines })
-    else if (reply) toastFailure(reply.message || '查询失败')
+    else tellFailure(reply, '查询失败')
   }
 }

@@ -1,5 +1,14 @@
 import { shallow } from '@/common/behaviour'
-import { $http, contentOf, isDone, isRefused, type ResponseEnvelope, sending, settled } from '@/common/http'
+import {
+  $http,
+  contentOf,
+  isDone,
+  isRefused,
+  type ResponseEnvelope,
+  sending,
+  settled,
+  tellFailure,
+} from '@/common/http'
 import type { PriceKind } from '@/common/session'
 import type {
   Action,
@@ -270,12 +279,12 @@ export abstract class VoucherProtocol extends Edit {
       this.unconfirmed = Boolean(asyncTaskId) && !this.selectId
       return asyncTaskId ? this.followTask(asyncTaskId, action) : this.accepted(reply, action)
     }
-    if (isRefused(reply)) toastFailure(reply?.message || '保存失败', 3000)
+    if (isRefused(reply)) tellFailure(reply, '保存失败', 3000)
     else if (action === 'AUDIT') {
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
     } else if (!this.selectId) toastFailure(this.unanswered, 3000)
-    else if (reply) toastFailure((!done && reply.message) || '保存没有收到结果', 3000)
+    else tellFailure(reply, '保存没有收到结果', 3000)
     return false
   }
 
@@ -322,7 +331,7 @@ export abstract class VoucherProtocol extends Edit {
     )
     if (this.left) return
     if (isRefused(reply)) {
-      toastFailure(reply?.message || '召回失败')
+      tellFailure(reply, '召回失败')
       return
     }
     const { show } = this

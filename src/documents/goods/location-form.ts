@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { $http, bySuccess, contentOf, isDone, type PagedContent, reading } from '@/common/http'
+import { $http, bySuccess, contentOf, isDone, type PagedContent, reading, tellFailure } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { toast, toastFailure } from '@/platform/overlay'
 import { locationField } from '@/rules/locations'
@@ -64,7 +64,7 @@ export class LocationForm extends Behaviour {
     const reply = await reading('加载中', () => bySuccess($http.get<PagedContent<StorageLocation>>(address, query)))
     const rows = contentOf(reply)?.content ?? []
     const found = rows.find(row => row.no === code || row.name === code) ?? rows[0]
-    if (!isDone(reply)) toastFailure(reply?.message || '查询失败')
+    if (!isDone(reply)) tellFailure(reply, '查询失败')
     else if (!found) toastFailure(`未查询到库位：${code}`)
     else this.choose(entry, found)
     return found !== undefined

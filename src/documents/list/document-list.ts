@@ -1,5 +1,14 @@
 import { Behaviour } from '@/common/behaviour'
-import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, sending, settled } from '@/common/http'
+import {
+  $http,
+  isDone,
+  isRefused,
+  type Parameters,
+  type ResponseEnvelope,
+  sending,
+  settled,
+  tellFailure,
+} from '@/common/http'
 import { HIDDEN, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
@@ -10,7 +19,7 @@ import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
 import { back, functionOf, push, type Screen } from '@/platform/navigation'
-import { toastFailure, toastSuccess } from '@/platform/overlay'
+import { toastSuccess } from '@/platform/overlay'
 import { sum } from '@/rules/amounts'
 import type { Option } from '@/select-model'
 import { optionField } from '@/select-model/search-fields'
@@ -224,7 +233,7 @@ export class DocumentListMixin extends Behaviour {
     const { request, done = ({ message }) => toastSuccess(message), failed = '操作失败' } = change
     const reply = await sending('加载中', request)
     const refused = isRefused(reply)
-    if (refused) toastFailure(reply?.message || failed)
+    if (refused) tellFailure(reply, failed)
     else if (isDone(reply)) done(reply!)
     // without a word of the server's the list itself tells what has changed
     if (!refused) await this.list.reload(true)

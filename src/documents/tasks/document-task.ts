@@ -1,11 +1,10 @@
-import { contentOf, isDone, sending } from '@/common/http'
+import { contentOf, sending, tellFailure } from '@/common/http'
 import type { GoodsLine, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/editor/document-edit'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import { areStored, changedBy, fingerprint } from '@/documents/editor/fingerprint'
 import { ASK_TO_LEAVE } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
-import { toastFailure } from '@/platform/overlay'
 import type { Card, Head, Task } from './task'
 
 /**
@@ -48,7 +47,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
     const content = contentOf(reply)
     if (this.left) return undefined
     if (content?.voucher) return content
-    if (reply) toastFailure((!isDone(reply) && reply.message) || '加载失败')
+    tellFailure(reply, '加载失败')
     return undefined
   }
   /** A save sends every line: what was saved from another phone meanwhile is not written over unasked. */

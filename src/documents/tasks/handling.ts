@@ -1,6 +1,6 @@
-import { $http, isDone, isRefused, sending, settled } from '@/common/http'
+import { $http, isDone, isRefused, sending, settled, tellFailure } from '@/common/http'
 import { ask, open } from '@/platform/dialogs'
-import { toastFailure, toastSuccess } from '@/platform/overlay'
+import { toastSuccess } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
 import type { StateButton } from './task'
 
@@ -81,7 +81,7 @@ export class Handling implements StateButton {
     try {
       const reply = await settled(this.post(this.work.steps[0]))
       if (isDone(reply)) this.moved('PICKING')
-      else if (isRefused(reply)) toastFailure(reply?.message)
+      else if (isRefused(reply)) tellFailure(reply, '操作失败')
     } finally {
       this.moving = false
     }
@@ -108,7 +108,7 @@ export class Handling implements StateButton {
       if (!(await ask(finishes ? `是否确认${word}成功?` : `是否确认开始${word}?`))) return false
       if (finishes && !((await this.task.mayFinish?.()) ?? true)) return false
       const reply = await sending('加载中...', () => this.post(steps[finishes ? 1 : 0]))
-      if (isRefused(reply)) toastFailure(reply?.message || '操作失败')
+      if (isRefused(reply)) tellFailure(reply, '操作失败')
       if (isDone(reply)) {
         this.moved(state)
         toastSuccess(this.label)

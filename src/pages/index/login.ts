@@ -7,10 +7,10 @@ import {
   thisMinute,
 } from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
-import { $http, contentOf, settled } from '@/common/http'
+import { $http, contentOf, settled, tellFailure } from '@/common/http'
 import { beginSession } from '@/common/session'
 import { redirect } from '@/platform/navigation'
-import { toast, toastFailure } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /** "1" the merchant's administrator, "2" a user of a merchant. */
@@ -91,7 +91,7 @@ export class Login extends Behaviour {
       const reply = await settled($http.post<{ accessToken?: string }>('signin', { merchantNo, username, password }))
       if (!reply) return
       const accessToken = contentOf(reply)?.accessToken
-      if (!accessToken) return toastFailure(reply.message || '请求失败')
+      if (!accessToken) return tellFailure(reply, '请求失败')
       // nothing of the user before may be shown to this one
       storage.remove('info')
       storage.remove('permissions')

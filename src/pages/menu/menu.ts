@@ -1,6 +1,6 @@
 import { signedInAccount } from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
-import { $http, bySuccess, isDone, reading } from '@/common/http'
+import { $http, bySuccess, isDone, reading, tellFailure } from '@/common/http'
 import { settings } from '@/common/settings'
 import { failureText } from '@/platform/not-here'
 import { toast, toastFailure } from '@/platform/overlay'
@@ -28,7 +28,7 @@ export class Menu extends Behaviour {
     const reply = await reading('加载中', () => bySuccess($http.get<Authorization>('authorizationInfo')))
     // an answer for whoever was signed in before
     if (!reply || storage.get('token') !== token) return
-    if (!isDone(reply)) return toastFailure(reply.message || '请求失败')
+    if (!isDone(reply)) return tellFailure(reply, '请求失败')
     this.permissions = reply.content?.permissions?.map(({ code }) => code) ?? []
     storage.setJson('permissions', this.permissions)
     storage.setJson('info', reply.content?.user ?? {})

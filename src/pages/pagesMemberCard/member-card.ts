@@ -1,10 +1,9 @@
 import type { DateValue } from '@/common/date-helper'
-import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
+import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, settled, tellFailure } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import SelectDate from '@/components/SelectDate.vue'
 import { open } from '@/platform/dialogs'
-import { toastFailure } from '@/platform/overlay'
 import { type NamedRow, SelectCustomer, SelectMerchant } from '@/select-model'
 
 /** How the permissions for member cards begin. */
@@ -55,7 +54,7 @@ export interface PayType {
 export async function lookUp<T>(path: string, query: Parameters = {}): Promise<ResponseEnvelope<T> | undefined> {
   const reply = await settled($http.get<T>(path, query))
   if (!reply || isDone(reply, CARD_DONE) || (reply.content != null && !isRefused(reply, CARD_DONE))) return reply
-  toastFailure(reply.message || '查询失败')
+  tellFailure(reply, '查询失败')
   return undefined
 }
 

@@ -1,4 +1,4 @@
-import { $http, isDone, sending } from '@/common/http'
+import { $http, isDone, sending, tellFailure } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { deleteButton, type ListKind } from '@/documents/list/list-kind'
@@ -6,7 +6,7 @@ import { field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { toastFailure, toastSuccess } from '@/platform/overlay'
+import { toastSuccess } from '@/platform/overlay'
 import { designerOf, kindOf } from './kinds'
 
 const PATH = 'app/print'
@@ -64,6 +64,6 @@ export class TemplateList extends DocumentListMixin {
     if (isDone(reply)) {
       toastSuccess('设置成功')
       await this.list.reload()
-    } else if (reply) toastFailure(reply.message || '设置失败')
+    } else tellFailure(reply, '设置失败')
   }
 }

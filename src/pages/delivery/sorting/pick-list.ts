@@ -1,5 +1,5 @@
 import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, isDone, isRefused, sending } from '@/common/http'
+import { $http, isDone, isRefused, sending, tellFailure } from '@/common/http'
 import { money, toNumber } from '@/common/number-format'
 import type { VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -242,7 +242,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     }
     const refused = isRefused(reply)
     if (!refused) this.task.uncertain = true
-    if (reply) toastFailure(reply.message || (refused ? '拣货失败' : '拣货没有收到结果'), 3000)
+    tellFailure(reply, refused ? '拣货失败' : '拣货没有收到结果', 3000)
     return false
   }
 }

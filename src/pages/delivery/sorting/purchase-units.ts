@@ -1,8 +1,8 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $calculate } from '@/common/calculate'
-import { $http, byContent, contentOf, isDone, isRefused, reading, sending } from '@/common/http'
+import { $http, byContent, contentOf, isDone, isRefused, reading, sending, tellFailure } from '@/common/http'
 import { money, type Numeric, toNumber } from '@/common/number-format'
-import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { toast, toastSuccess } from '@/platform/overlay'
 import { isWeighed } from '@/rules/weights'
 
 /** What a goods is also taken in: a box, a crate. The server's other fields ride along. */
@@ -50,7 +50,7 @@ export class PurchaseUnits extends Behaviour {
     )
     const units = contentOf(reply)
     if (Array.isArray(units)) this.stored = units
-    else if (isRefused(reply)) toastFailure(reply?.message)
+    else if (isRefused(reply)) tellFailure(reply, '操作失败')
     return this.stored
   }
 
@@ -65,7 +65,7 @@ export class PurchaseUnits extends Behaviour {
     const { goodsId } = this.goods
     const reply = await sending('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
     if (isDone(reply)) toastSuccess('保存成功')
-    else if (isRefused(reply)) toastFailure(reply?.message || '保存失败')
+    else if (isRefused(reply)) tellFailure(reply, '保存失败')
     // nobody knows what the list is by now: adding to the old one could take another unit away
     else this.stored = undefined
     return isDone(reply)

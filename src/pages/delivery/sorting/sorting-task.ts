@@ -1,5 +1,5 @@
 import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, contentOf, isDone, type ResponseEnvelope, reading } from '@/common/http'
+import { $http, contentOf, type ResponseEnvelope, reading, tellFailure } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { Batches } from '@/documents/goods/batches'
@@ -94,7 +94,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     const content = contentOf(reply)
     // a task without its rows isn't one without goods
     if (content && Array.isArray(rowsIn(content, method))) return content
-    if (reply) toastFailure((!isDone(reply) && reply.message) || '加载失败')
+    tellFailure(reply, '加载失败')
     return undefined
   }
 

@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { $http, bySuccess, isDone, type PagedContent, reading, settled } from '@/common/http'
+import { $http, bySuccess, isDone, type PagedContent, reading, settled, tellFailure } from '@/common/http'
 import { PagedList, type PageReply } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
@@ -52,7 +52,7 @@ export class GoodsDetail extends Behaviour {
     // the next scan has overtaken this one
     if (mine !== this.asked) return true
     if (!isDone(reply)) {
-      if (reply) toastFailure(reply.message || '请求失败')
+      tellFailure(reply, '请求失败')
       return reply !== undefined
     }
     const rows = reply?.content?.content ?? []
@@ -81,7 +81,7 @@ export class GoodsDetail extends Behaviour {
     if (!reply) return undefined
     const { goods, extendList } = reply.content ?? {}
     if (!isDone(reply) || !goods) {
-      toastFailure((!isDone(reply) && reply.message) || '请求失败')
+      tellFailure(reply, '请求失败')
       return false
     }
     this.goods = goods

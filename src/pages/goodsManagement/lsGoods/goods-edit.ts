@@ -1,4 +1,4 @@
-import { $http, isDone, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { $http, isDone, type Parameters, type ResponseEnvelope, reading, settled, tellFailure } from '@/common/http'
 import { money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf } from '@/common/voucher'
@@ -144,7 +144,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private async testRecycled(key: string, kind: '编号' | '条码'): Promise<void> {
     const reply = await settled($http.get('goods/goods/getRestoreGoodsByNo', { key }))
     if (!reply || this.left) return
-    if (!isDone(reply)) toastFailure(reply.message, 3000)
+    if (!isDone(reply)) tellFailure(reply, '操作失败', 3000)
     else if (reply.content) {
       this.refuseKey(key, kind)
       this.recycled(`当前${kind}在回收站中已存在`)

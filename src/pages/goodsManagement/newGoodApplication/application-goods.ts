@@ -1,4 +1,4 @@
-import { $http, bySuccess, isDone, type Parameters, type ResponseEnvelope, settled } from '@/common/http'
+import { $http, bySuccess, isDone, type Parameters, type ResponseEnvelope, settled, tellFailure } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
@@ -104,7 +104,7 @@ export class ApplicationGoods extends GoodsEdit {
     if (!code) return
     const reply = await settled($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
     if (!reply || this.codeList[at] !== code) return
-    if (!isDone(reply)) toastFailure(reply.message, 3000)
+    if (!isDone(reply)) tellFailure(reply, '操作失败', 3000)
     else if (reply.content) {
       toastFailure('此条码已绑定对应商品')
       this.setCode(at, '')

@@ -1,11 +1,11 @@
-import { $http, isDone, sending } from '@/common/http'
+import { $http, isDone, sending, tellFailure } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
 import { ask, open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
-import { toastFailure, toastSuccess } from '@/platform/overlay'
+import { toastSuccess } from '@/platform/overlay'
 import { APPLICATIONS, type Application, isDecided, loadApplication } from './applications'
 import SupplierAdd from './supplierAdd.vue'
 import { agreesToExisting, askedSuppliers, type ChosenSupplier, chosen, suppliersNamed } from './suppliers'
@@ -47,7 +47,7 @@ export async function rejectOrder(page: DocumentListMixin, { id: ids }: Document
       if (!(await ask('是否确认驳回该新品？', { danger: true }))) return false
       const reply = await sending('加载中', () => $http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }))
       if (isDone(reply)) toastSuccess('驳回成功')
-      else if (reply) toastFailure(reply.message || '驳回失败')
+      else tellFailure(reply, '驳回失败')
       await page.list.reload()
       return isDone(reply)
     },

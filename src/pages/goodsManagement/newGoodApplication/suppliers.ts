@@ -1,9 +1,8 @@
-import { $http, isDone, type PagedContent, reading } from '@/common/http'
+import { $http, isDone, type PagedContent, reading, tellFailure } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { Enumerated } from '@/common/voucher'
 import { currentOwner } from '@/forms/drafts'
 import { ask } from '@/platform/dialogs'
-import { toastFailure } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import type { Option, SupplierRow } from '@/select-model'
 import { inState } from '@/select-model/picker'
@@ -78,7 +77,7 @@ export async function suppliersNamed(keyword: string): Promise<SupplierRow[] | u
   const address = 'base/suppliers/querySupplierList'
   const reply = await reading('加载中', () => $http.get<PagedContent<SupplierRow>>(address, query))
   if (!isDone(reply)) {
-    if (reply) toastFailure(reply.message || '加载失败')
+    tellFailure(reply, '加载失败')
     return undefined
   }
   const rows = reply?.content?.content ?? []

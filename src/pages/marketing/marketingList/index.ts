@@ -1,11 +1,11 @@
-import { $http, bySuccess, contentOf, isDone, reading } from '@/common/http'
+import { $http, bySuccess, contentOf, reading, tellFailure } from '@/common/http'
 import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind, ListState, RowButton } from '@/documents/list/list-kind'
 import { type CardRow, field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { ask, open } from '@/platform/dialogs'
-import { toastFailure, toastSuccess } from '@/platform/overlay'
+import { toastSuccess } from '@/platform/overlay'
 import { type OrganisationRow, SelectCustomer } from '@/select-model'
 import { optionField, organisationField } from '@/select-model/search-fields'
 import { customers, kinds, type MemberType, organisationIn } from './promotion'
@@ -77,7 +77,7 @@ async function tellOrganisations(id: string): Promise<void> {
     bySuccess($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS}/${id}/update`)),
   )
   const found = contentOf(reply)
-  if (reply && !found) toastFailure((!isDone(reply) && reply.message) || '加载失败')
+  if (reply && !found) tellFailure(reply, '加载失败')
   const rows = found?.formData?.merchants ?? []
   if (found)
     await names(

@@ -1,5 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
-import { $http, bySuccess, contentOf, isDone, isRefused, reading, sending } from '@/common/http'
+import { $http, bySuccess, contentOf, isDone, isRefused, reading, sending, tellFailure } from '@/common/http'
 import { hasPermission } from '@/common/session'
 import type { DocumentRow, Enumerated } from '@/common/voucher'
 import { type CardRow, field } from '@/lists/card-rows'
@@ -91,7 +91,7 @@ export class WriteOff extends Behaviour {
     if (lookUp !== this.lookUps) return
     this.coupon = contentOf(reply)
     this.failed = !isDone(reply)
-    if (this.failed && reply) toastFailure(reply.message || '查询失败')
+    if (this.failed && reply) tellFailure(reply, '查询失败')
     else if (!this.failed && !this.coupon) toastFailure('暂无信息')
   }
 
@@ -117,7 +117,7 @@ export class WriteOff extends Behaviour {
     const asked = await reading('加载中...', () => bySuccess($http.post<string>(`${PATH}/getDynamicCode`)))
     const dynamicCode = contentOf(asked)
     if (!dynamicCode) {
-      if (asked) toastFailure(asked.message || '操作失败')
+      tellFailure(asked, '操作失败')
       return
     }
     if (!(await ask(`本次核销动态码：${dynamicCode},确定核销吗?`, { strong: dynamicCode }))) return
@@ -126,7 +126,7 @@ export class WriteOff extends Behaviour {
     const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
     const body = { dynamicCode, id, orgId, orderNo, orderAmount, goodsNo }
     const reply = await sending('加载中...', () => bySuccess($http.postJSON(`${PATH}/writeOffCoupon`, body)))
-    if (isRefused(reply)) return toastFailure(reply?.message || '操作失败')
+    if (isRefused(reply)) return tellFailure(reply, '操作失败')
     if (isDone(reply)) toastSuccess(reply?.message)
     // without a word of the server's the coupon itself tells whether it was written off
     await this.find()

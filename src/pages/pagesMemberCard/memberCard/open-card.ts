@@ -1,6 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
-import { $http, isDone, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
+import { $http, isDone, type Parameters, type ResponseEnvelope, reading, settled, tellFailure } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import type { Enumerated } from '@/common/voucher'
@@ -197,7 +197,7 @@ export class OpenCard extends RecordEdit<NewCard> {
   private async isTaken(no: string, wait = holding): Promise<boolean | undefined> {
     const reply = await wait(() => $http.get(`${this.path}/fetchCardBySn`, { no }))
     if (isDone(reply, CARD_DONE)) return reply?.content != null
-    if (reply) toastFailure(reply.message || '查询失败')
+    tellFailure(reply, '查询失败')
     return undefined
   }
 
@@ -267,7 +267,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     if (!reply || asked !== this.rules) return false
     if (!isDone(reply, CARD_DONE)) {
       this.set({ giftAmount: 0, giftPoint: 0 })
-      toastFailure(reply.message || '查询失败')
+      tellFailure(reply, '查询失败')
       return false
     }
     const rule = reply.content ?? {}

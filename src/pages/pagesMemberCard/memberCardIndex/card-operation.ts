@@ -1,4 +1,4 @@
-import { $http, isDone, isRefused, type Parameters, reading } from '@/common/http'
+import { $http, isDone, isRefused, type Parameters, reading, tellFailure } from '@/common/http'
 import { money, type Numeric } from '@/common/number-format'
 import { Edit } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
@@ -168,7 +168,7 @@ export class CardOperation extends Edit {
     if (done) this.unconfirmed = false
     if (this.left) return false
     if (done) toastSuccess(said?.(this.form) ?? (reply?.message || '操作成功'))
-    else if (isRefused(reply, CARD_DONE)) toastFailure(reply?.message || '操作失败')
+    else if (isRefused(reply, CARD_DONE)) tellFailure(reply, '操作失败')
     else {
       this.card = (await this.reload()) ?? this.card
       await this.operation.opened?.(this)

@@ -1,4 +1,13 @@
-import { $http, bySuccess, contentOf, isDone, type Parameters, type ResponseEnvelope, reading } from '@/common/http'
+import {
+  $http,
+  bySuccess,
+  contentOf,
+  isDone,
+  type Parameters,
+  type ResponseEnvelope,
+  reading,
+  tellFailure,
+} from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
@@ -192,7 +201,7 @@ export class PackageEdit extends PackEdit {
     const query = { goodsId, smallGoodsId: this.smallId }
     const reply = await reading('加载中', () => bySuccess($http.get<BindReply>('goods/goods/bindGoodsValid', query)))
     if (!reply || !isDone(reply)) {
-      if (reply) toastFailure(reply.message, 3000)
+      if (reply) tellFailure(reply, '操作失败', 3000)
       return false
     }
     const { code, hasStock, msg, mapList = [] } = reply.content ?? {}
@@ -210,7 +219,7 @@ export class PackageEdit extends PackEdit {
     const reply = await reading('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.recordAt(id)))
     const record = contentOf(reply)?.formData
     if (!record) {
-      if (reply) toastFailure(reply.message || '加载失败')
+      tellFailure(reply, '加载失败')
       return
     }
     const { bigCodes = [], ...goods } = readPack(flattenEnums(record) as Record<string, unknown>)
