@@ -181,6 +181,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.edited()
   }
 
+  private showsKept = false
   /** Shows what was entered for a document that can't be changed any more, and how that stands by now. */
   showKept(form: VoucherHeader, lines: readonly GoodsLine[]): void {
     this.form = this.asItStands(form)
@@ -188,8 +189,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.loading = 'done'
     this.show = true
     this.hasEntry = false
-    // he would decide on what the server has, not on what he sees
-    this.isNextAudit = false
+    this.showsKept = true
     this.happened('opened')
   }
 
@@ -225,8 +225,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Of a document that is only read: what is decided on, and perhaps by this user, or can be taken back by him. */
   private decisionBar(): BarButton[] {
-    const { loading, task, form } = this
-    if (loading !== 'done' || task) return []
+    const { loading, task, form, showsKept } = this
+    // a decision would be about what the server has, not about kept work
+    if (loading !== 'done' || task || showsKept) return []
     const leave = this.leaveButton
     // between two steps the log tells everybody who approves how far it has come
     if ((this.decides || form.state === 'REVIEW') && this.may(this.approves)) {

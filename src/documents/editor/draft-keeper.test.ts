@@ -240,12 +240,12 @@ test('a document that others have gone on with: approved it is only shown, chang
   await say(true)
   await vi.waitFor(() => expect(taken.tableData).toHaveLength(2))
 
-  // nor does he decide on it there: he would on what the server has, not on what he sees
+  // between two approvals it is only shown as well, without the decision: that would be on what the server has
   const reply = { content: { isMultiAudit: true, isNextAudit: true, voucher: { state: { key: 'REVIEW' } } } }
   await desk.order('on', { path: '/update', reply, merge: true })
   const inReview = await resume(draft)
   expect(await say(true)).toBe('单据审核中，未保存的内容仅供查看')
-  expect([inReview.tableData.length, inReview.decides]).toEqual([2, false])
+  expect([inReview.tableData.length, inReview.bar()]).toEqual([2, []])
 
   await Promise.all([other.saveOrder('AUDIT'), say(true)])
   const closed = await resume(draft)
