@@ -70,7 +70,7 @@ export interface DocumentType {
   figures?: (lines: readonly Row[]) => Row
   /** What an approval writes into the header. */
   audited?: (voucher: Row) => Row
-  /** Header fields that a load keeps to itself, though the office has them. */
+  /** Header fields that no reply tells, though the office has them. */
   unsaid?: readonly string[]
   /** What "voucher/vouchers/optionData" and a load bring for the screen's choices. */
   options?: Row

@@ -188,7 +188,7 @@ export class Documents implements Books {
   /** The header as it goes out. */
   shown = ({ type, voucher }: Pick<Stored, 'type' | 'voucher'>): Row => {
     const { texts, unsaid = [] } = this.types[type] ?? {}
-    return withTexts({ ...voucher, ...Object.fromEntries(unsaid.map(field => [field, undefined])) }, texts)
+    return withTexts({ ...voucher, ...Object.fromEntries(unsaid.map(field => [field, null])) }, texts)
   }
 
   /** One page of a list. Where it names its side, it holds what the user's own organisations have on that side. */

@@ -34,7 +34,7 @@ export async function sendWhole(
 export function takeStep(page: VoucherProtocol, { content, message }: SaveReply, action: Action, done?: string): true {
   if (action === 'AUDIT') {
     page.show = true
-    if (content?.voucher) page.form = flattenEnums(content.voucher)
+    if (content?.voucher) page.takeHeader(flattenEnums(content.voucher))
   } else void page.readBase()
   page.happened('saved')
   toastSuccess((action === 'AUDIT' && done) || message || '保存成功')

@@ -116,7 +116,7 @@ export abstract class VoucherProtocol extends Edit {
 
   // ---- what a family may add ----
 
-  /** What a load has left out of the header, where the rest of it tells. */
+  /** What a reply has left out of the header, where the rest of it tells. */
   protected leftOut(): Partial<VoucherHeader> {
     return {}
   }
@@ -203,6 +203,12 @@ export abstract class VoucherProtocol extends Edit {
     return true
   }
 
+  /** Takes over how the server holds the header. */
+  takeHeader(header: VoucherHeader): void {
+    this.form = header
+    Object.assign(this.form, this.leftOut())
+  }
+
   private take(content: VoucherLoadReply, happening: Happening): void {
     this.loads++
     this.base = fingerprint(content, this.setsPrices)
@@ -212,12 +218,11 @@ export abstract class VoucherProtocol extends Edit {
     this.isNextAudit = Boolean(content.isNextAudit)
     this.auditLogs = content.auditLogs ?? []
     if (content.optionData) this.options = content.optionData
-    this.form = flattenEnums(content.voucher ?? {})
-    this.tableData = this.selectId ? (content.details ?? []) : []
     if (content.settings) this.settingForm = parseSettings(content.settings)
+    this.takeHeader(flattenEnums(content.voucher ?? {}))
+    this.tableData = this.selectId ? (content.details ?? []) : []
     const hasCosts = this.settingForm.costList || this.form.costDetails?.length
     if (hasCosts) this.settingForm.costList = costsOf(this.form, this.settingForm)
-    Object.assign(this.form, this.leftOut())
     this.initFormTable(content)
     this.loading = 'done'
     this.happened(happening)
@@ -381,7 +386,7 @@ export abstract class VoucherProtocol extends Edit {
     const order = flattenEnums(progress?.order ?? {})
     this.takeIdentity(order)
     if (progress?.code === 2 && this.selectId) {
-      this.form = { ...this.form, ...order }
+      this.takeHeader({ ...this.form, ...order })
       if (progress.details) this.tableData = progress.details
       this.happened('passedOn')
       // who approves it next comes only with the whole document

@@ -77,7 +77,7 @@ export class Batches {
   }
 
   /**
-   * How the warehouse chooses, where a load has left that out: a document that leaves it to its warehouse was saved with
+   * How the warehouse chooses, where a reply has left that out: a document that leaves it to its warehouse was saved with
    * that. Any other was saved with a way of its own.
    */
   leftOut(): Partial<VoucherHeader> {

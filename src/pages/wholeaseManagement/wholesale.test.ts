@@ -261,5 +261,13 @@ describe('a sale', () => {
     expect(await tried({ batchNo: 'P1', batchStockCount: 6 })).toBe('')
     await page.saveOrder('NOAUDIT')
     expect(overlay.toast).toBe('商品[饼干],未选择批次号')
+
+    // the office never tells how the warehouse chooses, but the sale was saved with it
+    page.editGood(0, { ...line, batchNo: 'P1' })
+    await page.saveOrder('NOAUDIT')
+    await desk.order('task', { on: 'audit', polls: 0 })
+    await Promise.all([page.saveOrder('AUDIT'), say(true)])
+    await expect.poll(() => page.state).toBe('3')
+    expect(page.lineNotes(page.tableData[0]!)).toMatchObject([[{ label: '批次', text: 'P1' }, {}]])
   })
 })
