@@ -313,12 +313,16 @@ test('of exceptional goods that were sent the user is told once; they neither go
   expect([review.state, review.tableData.length]).toEqual(['1', 2])
 })
 
-test('a save that is answered with nothing may have arrived: it is no failure', async () => {
+test('a save or an end that is answered with nothing may have arrived: it is no failure, and the end is looked up', async () => {
   const { id } = await put(delivery!, shipped)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   await desk.order('on', { path: 'confirmSave', reply: {} })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.state]).toEqual(['保存没有收到结果', '1'])
+  await page.saveOrder('NOAUDIT')
+  await desk.order('on', { path: `${id}/confirm`, reply: {} })
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([overlay.toast, page.state]).toEqual(['等待验收', '2'])
 })
 
 test('the sender reviews what was accepted otherwise, corrects it, and finishes it', async () => {
