@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { userInfo } from '@/common/session'
 import type { DocumentRow, GoodsLine } from '@/common/voucher'
-import { GoodsEntry } from '@/documents/goods/goods-entry'
+import { GoodsEntry } from '@/documents/editor/goods-entry'
 import { kindOf, type List, makeList } from '@/documents/list/document-list'
 import { storage } from '@/platform/storage'
 import { openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'

@@ -340,7 +340,7 @@ test('exception rows that name the package or the line find it too; what names n
   const clear = async (id: string) => {
     overlay.toast = ''
     page.state = '1'
-    await Promise.all([page.showExceptions({ dels: [{ id }] }), answer(DkCkOdGoods, { goods: [id], groups: [] })])
+    await Promise.all([page.exceptions.show({ dels: [{ id }] }), answer(DkCkOdGoods, { goods: [id], groups: [] })])
     return [overlay.toast, page.tableData.map(line => line.no)]
   }
   expect(await clear('unknown')).toEqual(['', ['G1', 'G2']])

@@ -2,23 +2,20 @@ import { type Numeric, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import {
   type Action,
-  type ExceptionDetails,
-  type ExceptionRow,
   type GoodsLine,
   keyOf,
   type VoucherHeader,
   type VoucherSaveBody,
   type VoucherSettings,
 } from '@/common/voucher'
-import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
-import { withMasterData, withoutGoods } from '@/documents/goods/exception-goods'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
-import { GoodsEntry } from '@/documents/goods/goods-entry'
 import { ASK_TO_LEAVE } from '@/forms/edit'
 import { rowFor } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { back, functionOf } from '@/platform/navigation'
-import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { toast, toastFailure } from '@/platform/overlay'
+import { Exceptions } from './exceptions'
+import { GoodsEntry } from './goods-entry'
 import type { HeaderRow } from './header-rows'
 
 /**
@@ -106,7 +103,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** The only way in which a choice changes the document. */
   async apply(change: Change): Promise<boolean> {
     if (change.ask && !(await ask(change.ask))) return false
-    if (change.lines) this.setLines(change.lines)
+    if (change.lines) this.tableData = change.lines
     if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())
     if (change.header) Object.assign(this.form, change.header)
     // a header that has lost its id is that of a new document
@@ -367,7 +364,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (!(await this.agreesToDrop(zero))) return false
     const dropped = new Set(zero)
     body.details = body.details.filter(line => !dropped.has(line))
-    this.setLines(this.tableData.filter(line => !this.isZero(line)))
+    this.tableData = this.tableData.filter(line => !this.isZero(line))
     this.edited()
     if (body.details.length === 0) {
       toast('清除后商品明细为空')
@@ -378,49 +375,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- goods that have changed since they were entered ----
 
-  /** The goods that the user has seen last: he is told once. */
-  private seenExceptions = ''
-
-  async showExceptions(changeData: ExceptionDetails): Promise<void> {
-    const { exceptionGoods, seenExceptions: seen } = this
-    this.seenExceptions = JSON.stringify(changeData)
-    if (exceptionGoods === 'tell' && this.seenExceptions === seen) return
-    const authorityClean = exceptionGoods === 'mend'
-    const invalid = await open(DkCkOdGoods, { changeData, authorityClean, apply: rows => this.application(rows) })
-    if (invalid) this.deleteError(invalid)
-    else if (exceptionGoods === 'close') {
-      // what he had entered before stays kept
-      this.show = true
-      this.state = '3'
-    }
-  }
-
+  readonly exceptions = new Exceptions(this)
   /** Puts all goods of the document through a change. */
-  protected changeGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): void {
-    this.setLines(change(this.tableData))
-  }
-
-  /** Gives every line of a goods its new master data. */
-  private application(rows: readonly ExceptionRow[]): void {
-    this.changeGoods(lines => withMasterData(lines, rows))
-    this.edited()
-    toastSuccess('应用成功')
-  }
-
-  private deleteError({ goods, groups }: { goods: readonly string[]; groups: readonly string[] }): void {
-    // a document of goods collections has the collections themselves as its lines
-    const gone = new Set(groups.map(String))
-    const lines = this.tableData.filter(line => !gone.has(String(line.id)))
-    let cleared = lines.length < this.tableData.length
-    if (cleared) this.setLines(lines)
-    this.changeGoods(lines => {
-      const left = withoutGoods(lines, goods)
-      cleared ||= left.length < lines.length
-      return left
-    })
-    this.hasEntry = false
-    if (!cleared) return
-    this.edited()
-    toastSuccess('清除成功')
+  changeGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): void {
+    this.tableData = change(this.tableData)
   }
 }

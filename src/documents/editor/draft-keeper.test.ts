@@ -95,7 +95,7 @@ test('neither a task that still runs nor goods that only others may clean take k
   await vi.waitFor(() => expect([again.task, again.tableData.length, again.state]).toEqual([undefined, 2, '1']), 3000)
 
   Object.assign(again, { exceptionGoods: 'close' })
-  await Promise.all([again.showExceptions({}), answer(DkCkOdGoods)])
+  await Promise.all([again.exceptions.show({}), answer(DkCkOdGoods)])
   expect([again.state, again.unsaved]).toEqual(['3', true])
 })
 

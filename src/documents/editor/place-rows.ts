@@ -1,5 +1,6 @@
-import { type PagedContent, type Parameters, read } from '@/common/http'
-import { type DocumentRow, type GoodsLine, keyOf, type Place, type VoucherHeader } from '@/common/voucher'
+import type { Parameters } from '@/common/http'
+import type { GoodsLine, Place, VoucherHeader } from '@/common/voucher'
+import { takeWarehouse } from '@/documents/goods/warehouses'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { hasMovingLocations, locationMark, withoutPlace } from '@/rules/locations'
@@ -112,28 +113,6 @@ export const storeOf = (title: string): Party => ({
   after: 'centreId',
   offered: ({ centreId }) => ({ title, orgType: '1', centreId }),
 })
-
-/** What a warehouse row brings into a header, or into a line that has a warehouse of its own. */
-export const takeWarehouse = (row: WarehouseRow): Place => ({
-  warehouseId: row.id,
-  warehouseName: row.name,
-  locationManage: row.locationManage,
-  hasBatch: row.hasBatch,
-  warehouseBatchOutWay: keyOf(row.batchOutWay),
-})
-
-/** The warehouse of a document, or a goods, that names it. What one that isn't listed keeps is told by the source itself. */
-export async function readWarehouse(
-  source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & Place,
-): Promise<Place | undefined> {
-  const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
-  const query = { orgId: source.merchantId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
-  const found = await read<PagedContent<WarehouseRow>>('base/warehouses', query)
-  const row = found?.content?.find(row => String(row.id) === String(warehouseId))
-  if (row) return takeWarehouse(row)
-  const warehouseBatchOutWay = source.warehouseBatchOutWay ?? keyOf(source.batchOutWay)
-  return found && { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
-}
 
 export const pickWarehouse = (merchantId: string | undefined, offered?: Parameters) =>
   open(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm: { orgId: merchantId, ...offered } })

@@ -1,9 +1,9 @@
 import { bySuccess, read } from '@/common/http'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
+import { readWarehouse } from '@/documents/goods/warehouses'
 import type { SupplierRow } from '@/select-model'
 import type { Change } from './document-edit'
 import { type SupplierTerms, takeSupplier } from './header-rows'
-import { readWarehouse } from './place-rows'
 import { readSource, sourcesText } from './source-documents'
 
 type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | 'centreName' | 'batchOutWay'> &

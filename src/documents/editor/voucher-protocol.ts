@@ -15,7 +15,6 @@ import type {
   AuditDecision,
   AuditLogEntry,
   EditorState,
-  ExceptionDetails,
   GoodsLine,
   TaskProgress,
   VoucherHeader,
@@ -24,13 +23,13 @@ import type {
   VoucherSettings,
 } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
-import { exceptionsIn } from '@/documents/goods/exception-goods'
 import { Edit } from '@/forms/edit'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { costsOf } from '@/rules/costs'
+import type { Exceptions } from './exceptions'
 import { fingerprint } from './fingerprint'
 
 export type SaveReply = ResponseEnvelope<{
@@ -131,11 +130,7 @@ export abstract class VoucherProtocol extends Edit {
    * not, and can only look at the document from then on; he is told of them, and goes on; or nothing.
    */
   readonly exceptionGoods: 'mend' | 'close' | 'tell' | 'ignore' = 'mend'
-  private exceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
-    return this.exceptionGoods === 'ignore' ? undefined : exceptionsIn(details)
-  }
-  /** Shows what is wrong with the document's goods. */
-  abstract showExceptions(details: ExceptionDetails): void
+  protected abstract readonly exceptions: Exceptions
 
   /** How the document stands, and the colour for it. */
   abstract get mark(): readonly [text: string | undefined, colour: string]
@@ -229,8 +224,8 @@ export abstract class VoucherProtocol extends Edit {
 
     const taskId = content.taskId || content.asyncTaskId
     if (this.selectId && taskId && taskId !== this.endedTask) void this.followTask(taskId, 'AUDIT', !this.show)
-    const exceptions = this.exceptions(content.exceptionDetails)
-    if (exceptions && !this.readonly) this.showExceptions(exceptions)
+    const exceptions = this.exceptions.in(content.exceptionDetails)
+    if (exceptions && !this.readonly) void this.exceptions.show(exceptions)
   }
 
   // ---- saving and approving ----
@@ -295,11 +290,11 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Takes over what the server made of a save or an audit; true when the document lies there as it is on the screen. */
   protected async accepted({ content }: SaveReply, action: Action): Promise<boolean> {
-    const exceptions = this.exceptions(content?.exceptionDetails)
+    const exceptions = this.exceptions.in(content?.exceptionDetails)
     const isFlawed = exceptions !== undefined && this.exceptionGoods !== 'tell'
     this.happened(isFlawed ? 'flawed' : 'saved')
     if (isFlawed) void this.readBase()
-    if (exceptions) this.showExceptions(exceptions)
+    if (exceptions) void this.exceptions.show(exceptions)
     if (isFlawed) return false
     const loaded = await this.init('saved')
     if (loaded) this.tellDone(action)

@@ -1,8 +1,6 @@
 import { reading } from '@/common/http'
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
-import type { Change } from '@/documents/editor/document-edit'
-import { readWarehouse } from '@/documents/editor/place-rows'
 import { open } from '@/platform/dialogs'
 import { ifKnown, isMissing } from '@/rules/amounts'
 import {
@@ -15,8 +13,8 @@ import {
   withoutBatch,
 } from '@/rules/batches'
 import { SelectBatch } from '@/select-model'
-import type { Note } from './goods-entry'
-import type { PopupChoice } from './line-popup'
+import type { Note, PopupChoice } from './line-popup'
+import { readWarehouse } from './warehouses'
 
 /** What batches depend on, of a document or of anything else whose lines are taken from a warehouse. */
 interface Holder {
@@ -98,7 +96,7 @@ export class Batches {
     return { [field]: choice, [`${field}Text`]: batchList.find(({ value }) => value === choice)?.text ?? '' }
   }
   /** Another choice. A batch that it doesn't ask for goes: no screen shows it any more, and the server would still take it. */
-  async choose(choice: string, lines: readonly GoodsLine[]): Promise<Change | undefined> {
+  async choose(choice: string, lines: readonly GoodsLine[]) {
     if (choice === 'CK' && !(await this.knowsWarehouse())) return undefined
     const taken = lines.map(line => {
       if (this.has(line, choice)) return before.get(line) ?? line

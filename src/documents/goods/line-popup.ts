@@ -10,6 +10,15 @@ import type { Batches } from './batches'
 
 export type LineField = keyof GoodsLine
 
+/** A labelled text on a line's card or in the totals strip. */
+export interface Note {
+  label: string
+  text: string
+  /** Stands between the two in place of a colon. */
+  icon?: string
+  colour?: string
+}
+
 /** One figure of the popup. */
 export interface PopupField {
   key: LineField

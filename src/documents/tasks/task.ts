@@ -1,6 +1,6 @@
 import { toNumber } from '@/common/number-format'
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
-import type { Note } from '@/documents/goods/goods-entry'
+import type { Note } from '@/documents/goods/line-popup'
 
 /**
  * The screen of a task: rows that are worked off one by one. A function writes a behaviour that has the members of `Task`

@@ -2,7 +2,7 @@ import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { Batches } from '@/documents/goods/batches'
-import type { Note } from '@/documents/goods/goods-entry'
+import type { Note } from '@/documents/goods/line-popup'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { smallUnits } from '@/rules/amounts'
 

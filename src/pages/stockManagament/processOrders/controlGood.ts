@@ -1,9 +1,10 @@
 import { bySuccess, read, reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { pickWarehouse, takeWarehouse } from '@/documents/editor/place-rows'
+import { pickWarehouse } from '@/documents/editor/place-rows'
 import { price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
+import { takeWarehouse } from '@/documents/goods/warehouses'
 import { withoutPlace } from '@/rules/locations'
 import type GoodsProcess from './add'
 

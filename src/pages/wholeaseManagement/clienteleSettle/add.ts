@@ -229,7 +229,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const lines = open.map(line => renewed(now.get(idOf(line))!, line))
     const changed =
       settled.length > 0 || lines.some(({ currentAmount }, at) => currentAmount !== open[at]?.currentAmount)
-    this.setLines(lines)
+    this.tableData = lines
     if (changed) this.edited()
     const names = settled.map(({ name }) => name).join('、')
     if (names) await ask(`${names}已结清，已从明细中移除`, { noCancel: true })

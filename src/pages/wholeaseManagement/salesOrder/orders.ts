@@ -1,7 +1,7 @@
 import { read } from '@/common/http'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
-import { readWarehouse } from '@/documents/editor/place-rows'
 import { type SourceRef, sources } from '@/documents/editor/source-documents'
+import { readWarehouse } from '@/documents/goods/warehouses'
 import type { NamedRow } from '@/select-model'
 import { pickDocuments } from '../sources'
 import { salesmanOf, WholesaleEdit } from '../wholesale-edit'

@@ -1,5 +1,5 @@
-import { readWarehouse } from '@/documents/editor/place-rows'
 import { askAnew, readSource, sourceOf, sources } from '@/documents/editor/source-documents'
+import { readWarehouse } from '@/documents/goods/warehouses'
 import { pickDocuments } from '../sources'
 
 const SALE = 'SL_WHOLESALE_SALE'

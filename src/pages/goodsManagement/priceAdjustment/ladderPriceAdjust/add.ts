@@ -125,8 +125,8 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     if (added.length > 0) await this.apply({ lines: [...this.tableData, ...added] })
   }
 
-  protected override changeGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): void {
-    this.setLines(this.tableData.map((group: LadderGroup) => ({ ...group, details: change(group.details ?? []) })))
+  override changeGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): void {
+    this.tableData = this.tableData.map((group: LadderGroup) => ({ ...group, details: change(group.details ?? []) }))
   }
 
   /** Goods that have prices of their own are priced one by one. */

@@ -1,7 +1,11 @@
 import { $http, bySuccess, contentOf, isDone, type Judged, type Parameters, reading } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, LineOperation, LocationSide } from '@/common/voucher'
-import { VoucherProtocol } from '@/documents/editor/voucher-protocol'
+import type { Batches } from '@/documents/goods/batches'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import { CodeQueue } from '@/documents/goods/code-queue'
+import { confirmLocation } from '@/documents/goods/confirm-location'
+import type { LinePopup, Note } from '@/documents/goods/line-popup'
 import { ask, open } from '@/platform/dialogs'
 import { moved, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
@@ -9,20 +13,7 @@ import { lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import { bestMatch } from '@/rules/best-match'
 import { hasMovingLocations, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
-import type { Batches } from './batches'
-import ControlGood from './ControlGood.vue'
-import { CodeQueue } from './code-queue'
-import { confirmLocation } from './confirm-location'
-import type { LinePopup } from './line-popup'
-
-/** A labelled text on a line's card or in the totals strip. */
-export interface Note {
-  label: string
-  text: string
-  /** Stands between the two in place of a colon. */
-  icon?: string
-  colour?: string
-}
+import { VoucherProtocol } from './voucher-protocol'
 
 /** The entry of a document's goods: how they are found, become lines, and look on the screen. */
 export abstract class GoodsEntry extends VoucherProtocol {
@@ -248,10 +239,6 @@ export abstract class GoodsEntry extends VoucherProtocol {
     this.edited()
   }
 
-  protected setLines(lines: readonly GoodsLine[]): void {
-    this.tableData = lines
-  }
-
   /** What is asked before a line is taken out. */
   protected deleteQuestion(line: GoodsLine): string | undefined {
     return this.settingForm.orderDelGoodsTip ? `${line.name}：是否确定要删除此商品吗?` : undefined
@@ -261,7 +248,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (this.readonly) return
     const question = this.deleteQuestion(line)
     if (question && !(await ask(question, { danger: true }))) return
-    this.setLines(this.tableData.filter(other => other !== line))
+    this.tableData = this.tableData.filter(other => other !== line)
     moved()
     this.edited()
   }

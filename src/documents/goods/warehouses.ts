@@ -1,0 +1,25 @@
+import { type PagedContent, read } from '@/common/http'
+import { type DocumentRow, keyOf, type Place } from '@/common/voucher'
+import type { WarehouseRow } from '@/select-model'
+
+/** What a warehouse row brings into a header, or into a line that has a warehouse of its own. */
+export const takeWarehouse = (row: WarehouseRow): Place => ({
+  warehouseId: row.id,
+  warehouseName: row.name,
+  locationManage: row.locationManage,
+  hasBatch: row.hasBatch,
+  warehouseBatchOutWay: keyOf(row.batchOutWay),
+})
+
+/** The warehouse of a document, or a goods, that names it. What one that isn't listed keeps is told by the source itself. */
+export async function readWarehouse(
+  source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & Place,
+): Promise<Place | undefined> {
+  const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
+  const query = { orgId: source.merchantId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
+  const found = await read<PagedContent<WarehouseRow>>('base/warehouses', query)
+  const row = found?.content?.find(row => String(row.id) === String(warehouseId))
+  if (row) return takeWarehouse(row)
+  const warehouseBatchOutWay = source.warehouseBatchOutWay ?? keyOf(source.batchOutWay)
+  return found && { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
+}
