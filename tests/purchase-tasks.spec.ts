@@ -56,6 +56,7 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await task.confirm()
   await expect(button('采购完成')).toBeVisible()
   await page.goBack()
+  await expect(button('查询')).toBeVisible()
   await expect(button('继续')).toBeHidden()
   await page.goBack()
 

@@ -60,8 +60,9 @@ test('a short code asks for all its lines, one after the other; any other text i
   const { spell = '' } = page.lines[2]!
   expect([page.find('xx'), overlay.toast, page.find(spell.toUpperCase())]).toEqual([false, '未查询到商品：xx', true])
   // the first of them lies ready already
-  expect([await say(false), await say(false)]).toEqual([
+  expect([await say(false), overlay.toast, await say(false)]).toEqual([
     '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
+    '【 云杉优选苏打饼干 100g 】备货完成',
     '是否确定【 云杉优选苏打饼干 400g 】备货成功?',
   ])
   // one that is scanned while a question stands waits for its turn

@@ -6,7 +6,7 @@ import type { Card, Head, Task } from '@/documents/tasks/task'
 import { Edit } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import { back } from '@/platform/navigation'
-import { toastSuccess } from '@/platform/overlay'
+import { toast, toastSuccess } from '@/platform/overlay'
 import { COMPLETE, complete, fetchMallOrder, headOf, idsOf, isCancelled, readAgain, ShortCodes } from '../mall-order'
 
 /** A line that nobody has touched may say nothing of it. */
@@ -87,7 +87,8 @@ export class Stocking extends Edit implements Task<GoodsLine> {
     lines: () => this.lines,
     open: () => !this.left && !this.readonly && !this.still,
     busy: () => this.submitLoading,
-    act: line => this.operate(line),
+    // who scans a goods twice is told that it lies ready
+    act: async line => (isReady(line) ? toast(`【 ${this.nameOf(line)} 】${COMPLETE}`) : this.operate(line)),
   })
   find(code: string): boolean {
     return this.codes.find(code)

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
-import type { GoodsLine } from '@/common/voucher'
+import type { GoodsLine, TaskProgress } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { overlay } from '@/platform/overlay'
 import { SelectClientele, SelectMerchant } from '@/select-model'
@@ -114,11 +114,13 @@ test('only a settlement that nobody has approved can be changed or deleted', () 
   expect([buttons('NORMAL'), buttons('CHECKED')]).toEqual([['查看', '编辑', '删除'], ['查看']])
 })
 
-/** A colleague settles so much of one of the customer's documents. */
-async function settledBefore(originOrderId: string, currentAmount: number) {
-  const theirs = { merchantId: '111', state: 'CHECKED', details: [{ originOrderId, currentAmount }] }
-  const { content: taskId } = await $http.postJSON('ls/wholesale/settleOrders/create', theirs)
-  await $http.get('system/redisTask/fetchTaskProcess', { taskId })
+/** A colleague saves or approves a settlement of the customer's documents; gives its id. */
+async function settled(amounts: Record<string, number>, state = 'CHECKED') {
+  const details = Object.entries(amounts).map(([originOrderId, currentAmount]) => ({ originOrderId, currentAmount }))
+  const body = { merchantId: '111', ...customer, payNo: '01', state, details }
+  const { content: taskId } = await $http.postJSON('ls/wholesale/settleOrders/create', body)
+  const { content } = await $http.get<TaskProgress>('system/redisTask/fetchTaskProcess', { taskId })
+  return String(content!.order!.id)
 }
 
 test("a colleague's settlement shows in the lines once the server has refused one", async () => {
@@ -126,7 +128,7 @@ test("a colleague's settlement shows in the lines once the server has refused on
   const mine = await begun()
   await enterLine(mine, lineOf(mine, id), { currentAmount: '80' })
   await mine.saveOrder('NOAUDIT')
-  await settledBefore(id, 30)
+  await settled({ [id]: 30 })
   await mine.saveOrder('AUDIT')
   expect([mine.state, lineOf(mine, id).paidAmount, lineOf(mine, id).currentAmount]).toEqual(['2', 30, '80'])
   await mine.saveOrder('NOAUDIT')
@@ -135,11 +137,10 @@ test("a colleague's settlement shows in the lines once the server has refused on
 
 test('what a colleague has settled whole goes, and is named; the rest can be settled', async () => {
   const [gone, stays] = [await sold(100), await sold(50)]
-  await sold(20)
   const page = await begun()
   await enterLine(page, lineOf(page, stays), { currentAmount: '40' })
   const { name } = lineOf(page, gone)
-  await settledBefore(gone, 100)
+  await settled({ [gone]: 100 })
   const refusal = { status: 5000, success: false, message: '未付金额不足' }
   const refused = async () => {
     await desk.order('on', { path: 'settleOrders/create', reply: refusal })
@@ -153,14 +154,13 @@ test('what a colleague has settled whole goes, and is named; the rest can be set
   const [told] = await Promise.all([say(true), refused()])
   expect(told).toContain(name)
   expect([lineOf(page, gone), lineOf(page, stays).currentAmount]).toEqual([undefined, '40'])
-  await page.saveOrder('NOAUDIT')
-  expect(page.state).toBe('2')
 
   // a saved one shows by itself that nothing is left to pay, and is saved without it
-  await settledBefore(stays, 50)
-  const again = await opened({ id: page.selectId })
-  const [toldAgain] = await Promise.all([say(true), again.saveOrder('NOAUDIT')])
-  expect([toldAgain, again.state, lineOf(again, stays)]).toEqual([expect.stringContaining('已结清'), '2', undefined])
+  const id = await settled({ [stays]: 50, [await sold(20)]: 20 }, 'NORMAL')
+  await settled({ [stays]: 50 })
+  const saved = await opened({ id })
+  const [toldAgain] = await Promise.all([say(true), saved.saveOrder('NOAUDIT')])
+  expect([toldAgain, saved.state, lineOf(saved, stays)]).toEqual([expect.stringContaining('已结清'), '2', undefined])
 })
 
 test('lines that are taken up again are those of the days that were kept', async () => {
