@@ -28,9 +28,15 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await popup.getByRole('button', { name: 'kg', exact: true }).click()
   await sheet('选择商品').getByText('3号筐（003）').click()
   await task.type('2')
-  // a short phone shows the price, too; a container that wasn't weighed gets the keypad for its weight
-  await page.setViewportSize({ width: 360, height: 640 })
-  await expect(popup.getByText('每（3号筐）单价')).toBeInViewport({ ratio: 1 })
+  // a tablet held across and a short phone show the price, too
+  for (const [width, height] of [
+    [1024, 768],
+    [360, 640],
+  ] as const) {
+    await page.setViewportSize({ width, height })
+    await expect(popup.getByRole('button', { name: '每（3号筐）单价' })).toBeInViewport({ ratio: 1 })
+  }
+  // a container that wasn't weighed gets the keypad for its weight
   await task.enter()
   await expect(text('皮重不得大于毛重')).toBeVisible()
   await task.type('11.5')
