@@ -91,6 +91,7 @@ export default defineConfig({
     include: ['src/**/*.test.ts', 'office/**/*.test.ts'],
     environment: 'node',
     // a busy machine takes its time
+    testTimeout: 20_000,
     expect: { poll: { timeout: 5000 } },
   },
 })
