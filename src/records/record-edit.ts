@@ -47,7 +47,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   form = {} as Form
   /** Fields that the form has filled by itself: leaving one of them counts as typing it. */
   readonly given = new Set<string>()
-  /** Secrets that were typed before the work was taken up again: they are never kept, and have to be typed once more. */
+  /** Secrets that were typed before the work was taken up again, and not since: they are never kept. */
   forgotten: readonly string[] = []
 
   constructor(screen: Pick<Screen, 'query' | 'onLeave'>) {
@@ -100,6 +100,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
 
   set(fields: Partial<Form>): void {
     Object.assign(this.form, fields)
+    this.forgotten = this.forgotten.filter(field => !(field in fields))
     this.unsaved = true
   }
 
@@ -129,21 +130,20 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     )
     if (at >= 0) Object.assign(this, { tabIndex: at, pointed: field })
   }
-  /** Asks for what was typed and not kept. */
-  askAgain(forgotten: readonly string[]): void {
-    this.forgotten = forgotten
+  private get missingSecret(): FormRow<never> | undefined {
+    return this.rows.find(({ field }) => this.forgotten.includes(field))
+  }
+  /** Asks for a secret that was typed and not kept. */
+  askAgain(): void {
     const row = this.missingSecret
     if (row) this.refuse([`请重新输入${row.label}`, row.field])
-  }
-  private get missingSecret(): FormRow<never> | undefined {
-    return this.rows.find(({ field }) => this.forgotten.includes(field) && !this.form[field as keyof Form])
   }
   /** Without it a record goes out only when the user says so. */
   private async hasSecrets(): Promise<boolean> {
     const row = this.missingSecret
-    const agrees = !row || (await ask(`${row.label}尚未重新输入，是否继续保存?`))
-    this.askAgain(agrees ? [] : this.forgotten)
-    return agrees
+    if (!row || (await ask(`${row.label}尚未重新输入，是否继续保存?`))) return true
+    this.askAgain()
+    return false
   }
   /** Questions about a record that may be saved. */
   protected async agrees(): Promise<boolean> {

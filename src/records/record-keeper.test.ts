@@ -84,16 +84,27 @@ test('a password never lies on the device, neither typed nor as it was', async (
 })
 
 test('who had typed a password is asked for it again, before the record goes without', async () => {
-  const page = await open()
+  await isNow({ password: 'old-secret' })
+  const page = await open('1001')
   page.set({ name: '苏打饼', password: 'new-secret' })
   await draft()
+  await isNow({ password: 'old-secret' })
   const again = await resume()
   await vi.waitFor(() => expect([again.pointed, overlay.toast]).toEqual(['password', '请重新输入密码']))
-  expect(await Promise.all([say(false), again.saveGoods()])).toEqual(['密码尚未重新输入，是否继续保存?', undefined])
-  expect(again.unsaved).toBe(true)
+  await desk.order('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
+  const saved = async () => (await desk.requests('1001/update')).filter(({ method }) => method === 'PUT')
+  // a save that came to nothing answers nothing
+  for (const [agrees, sent] of [
+    [false, 0],
+    [true, 1],
+    [false, 1],
+  ] as const) {
+    expect(await Promise.all([say(agrees), again.saveGoods()])).toEqual(['密码尚未重新输入，是否继续保存?', undefined])
+    expect([await saved(), again.unsaved]).toMatchObject([{ length: sent }, true])
+  }
   again.set({ password: 'new-secret' })
   await again.saveGoods()
-  expect((await desk.requests('goods/create')).at(-1)?.body).toMatchObject({ name: '苏打饼', password: 'new-secret' })
+  expect((await saved()).at(-1)?.body).toMatchObject({ name: '苏打饼', password: 'new-secret' })
 })
 
 test('a form that stays open after its save goes on from there', async () => {

@@ -86,11 +86,11 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     return page.selectId && overtaken ? '内容已被他人修改' : undefined
   }
   protected takeUp({ form, own, unconfirmed, forgotten = [] }: Work & { unconfirmed: boolean }): void {
-    Object.assign(this.page, own, { unconfirmed })
+    Object.assign(this.page, own, { unconfirmed, forgotten })
     // what was kept has been seen already
     this.page.given.clear()
     this.page.set(form)
-    this.page.askAgain(forgotten)
+    this.page.askAgain()
   }
 }
 
