@@ -89,7 +89,7 @@ test('without an answer the coupon is looked up before anything is sent again', 
   await page.lookUp('660008')
   await desk.order('on', { path: 'writeOffCoupon', reply: {} })
   await Promise.all([page.writeOff(), say(true)])
-  expect([page.coupon?.state, overlay.toast]).toEqual(['NOUSE', '核销没有收到结果，请查看核销状态'])
+  expect([page.coupon?.state, overlay.toast]).toEqual(['NOUSE', '优惠券660008核销没有收到结果，请查看核销状态'])
 
   await page.lookUp('660001')
   await desk.order('on', { path: 'writeOffCoupon', refuse: true })

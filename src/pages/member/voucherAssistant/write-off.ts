@@ -113,7 +113,7 @@ export class WriteOff extends Behaviour {
   }
 
   /** Each write-off needs a code of its own, which the user sees before he confirms. */
-  private async confirm({ id }: Coupon): Promise<void> {
+  private async confirm({ id, no }: Coupon): Promise<void> {
     const asked = await reading('加载中...', () => bySuccess($http.post<string>(`${PATH}/getDynamicCode`)))
     const dynamicCode = contentOf(asked)
     if (!dynamicCode) {
@@ -130,6 +130,7 @@ export class WriteOff extends Behaviour {
     if (isDone(reply)) toastSuccess(reply?.message)
     // without a word of the server's the coupon itself tells whether it was written off
     await this.find()
-    if (!isDone(reply)) toastFailure('核销没有收到结果，请查看核销状态', 3000)
+    // the next one may stand there by now
+    if (!isDone(reply)) toastFailure(`优惠券${no}核销没有收到结果，请查看核销状态`, 3000)
   }
 }
