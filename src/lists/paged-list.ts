@@ -115,7 +115,7 @@ export class PagedList<Row> extends Behaviour {
     const earlier = page === 1 ? [] : this.rows
     if ('failure' in reply) {
       this.rows = earlier
-      if (page === 1) this.total = 0
+      if (page === 1) Object.assign(this, { total: 0, sums: undefined })
       this.failure = reply.failure
       this.status = 'failed'
       return
