@@ -60,6 +60,7 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await button('正在采购').click()
   await sheet('选择采购状态').getByText('采购完成').click()
   await task.confirm()
+  await expect(sheet('选择采购状态')).toBeHidden()
   await expect(button('采购完成')).toBeVisible()
   await page.goBack()
   await expect(button('查询')).toBeVisible()
