@@ -48,7 +48,7 @@ test('a store asks for a goods; head office makes its supplier and the goods, an
   await steps.sheet('选择区域').getByText('城北').click()
   await save()
   await expect(field('名称')).toHaveValue('海盐桃酥')
-  await page.goBack()
+  await steps.back()
   await card('海盐桃酥').getByRole('button', { name: '处理' }).click()
   await expect(steps.text('海盐桃酥厂')).toBeVisible()
   await field('名称').focus()

@@ -38,8 +38,8 @@ for (const { menuItem, word, total } of collections) {
 
     await document.save()
     await document.audit()
-    await page.goBack()
-    await page.goBack()
+    await document.back()
+    await document.back()
     await expect(document.text('15.500 / 100.00')).toBeVisible()
     await page.getByRole('button', { name: '查看' }).first().click()
     await document.button('查看单据明细').click()

@@ -108,8 +108,8 @@ test('pick-up: a code brings its goods once', async ({ page }) => {
   await document.reopen()
   await expect(document.text('提货数量：4.000')).toBeVisible()
 
-  await page.goBack()
-  await page.goBack()
+  await document.back()
+  await document.back()
   await document.button('新建单据').click()
   await fill()
   await page.keyboard.press('Enter')

@@ -31,11 +31,11 @@ test('two requests become one delivery, which the store takes in line by line', 
   }
   await document.save()
   await document.audit()
-  await page.goBack()
+  await document.back()
   const number = (await document.text(/^PS\d{8,}$/).textContent()) ?? ''
-  await page.goBack()
+  await document.back()
   await expect(page.locator('.mask')).toHaveCount(0)
-  await page.goBack()
+  await document.back()
 
   await page.getByRole('button', { name: '要货验收', exact: true }).last().click()
   await document.button('验收').first().click()
@@ -51,7 +51,7 @@ test('two requests become one delivery, which the store takes in line by line', 
   await expect(page.getByText('保存成功')).toBeVisible()
 
   // what is added afterwards has to be saved before the end
-  await page.goBack()
+  await document.back()
   await page.getByText('相关费用').locator('..').getByRole('button').click()
   await page.getByLabel('运输费').fill('12.5')
   await document.button('确定').click()
@@ -62,9 +62,9 @@ test('two requests become one delivery, which the store takes in line by line', 
   await document.button('验收').click()
   await document.confirm()
   await expect(page.getByText('验收成功')).toBeVisible()
-  await page.goBack()
+  await document.back()
   await expect(document.text('（已验收）')).toBeVisible()
-  await page.goBack()
+  await document.back()
   await expect(document.text('6.000 （')).toBeVisible()
 })
 

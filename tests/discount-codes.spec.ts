@@ -4,7 +4,7 @@ import { linkPrinter, printed } from './printer'
 test('goods near their date are reduced, and each piece gets its label', async ({ page }) => {
   const document = await linkPrinter(page)
   const { button, sheet, text } = document
-  await page.goBack()
+  await document.back()
   await button('功能').click()
   await document.create('折扣申请单')
   await document.pick('所属机构', '选择组织机构', '人民路店')
@@ -25,14 +25,14 @@ test('goods near their date are reduced, and each piece gets its label', async (
   await document.confirm()
   await expect(button('打印')).toBeVisible()
 
-  await page.goBack()
-  await page.goBack()
+  await document.back()
+  await document.back()
   await button('查看').first().click()
   await button('查看单据明细').click()
   await button('打印').click()
   await sheet('打印模板').getByText('临期折扣').click()
   await expect(text('正在打印 0/2')).toBeVisible()
-  await expect(page.getByText('打印完成')).toBeVisible({ timeout: 15_000 })
+  await expect(page.getByText('打印完成')).toBeVisible()
   const labels = await printed(page)
   expect(labels.match(/"8\.5折"/g)).toHaveLength(2)
 })

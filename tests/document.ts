@@ -5,7 +5,7 @@ export class DocumentSteps {
   constructor(readonly page: Page) {}
 
   button = (name: string | RegExp) => this.page.getByRole('button', { name, exact: typeof name === 'string' })
-  /** A text on the screen on top: those beneath stay as they were. */
+  /** A text on the screen on top: those beneath are hidden. */
   text = (text: string | RegExp) => this.page.getByText(text).filter({ visible: true }).first()
   /** The sheet on top: a picker, a popup, a dialog. */
   sheet = (title: string | RegExp) => this.page.getByRole('dialog', { name: title })
@@ -61,12 +61,38 @@ export class DocumentSteps {
     await expect(this.button('保存单据')).toBeHidden()
   }
 
+  /**
+   * Presses the phone's back key when nothing holds it up, as a user does who looks at what he has. The step ends when
+   * what it leads to is there and takes taps.
+   */
+  back = async (): Promise<void> => {
+    await expect(this.page.locator('.mask, .shield.up')).toHaveCount(0)
+    const change = await this.page.evaluateHandle(watchChange)
+    await this.page.goBack()
+    await change.evaluate(({ done }) => done)
+  }
+
   /** From the goods of an approved document back to its list, and into it again. */
   async reopen(): Promise<void> {
-    await this.page.goBack()
-    await this.page.goBack()
+    await this.back()
+    await this.back()
     await this.page.getByRole('button', { name: '查看' }).first().click()
     await this.button(/单据明细$/).click()
     await expect(this.button('保存单据')).toBeHidden()
   }
+}
+
+/** In the page: tells when something else has come on top. The app holds the taps back for that moment. */
+function watchChange(): { done: Promise<void> } {
+  const shield = document.querySelector('.shield')!
+  let held = false
+  const done = new Promise<void>(resolve => {
+    const look = () => {
+      const holds = shield.matches('.up') || !!document.querySelector('.mask')
+      if (held && !holds) resolve()
+      held ||= holds
+    }
+    new MutationObserver(look).observe(shield, { attributeFilter: ['class'] })
+  })
+  return { done }
 }

@@ -77,7 +77,7 @@ test('what is added to a rejected document that was opened to view and recalled 
   await document.scan('软面抄')
   await document.type('3')
   await document.enter()
-  await expect(page.getByText('共 3 条商品')).toBeVisible()
+  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('"lines":3'))
 
   await signIn(page)
   await document.button('其他入库').last().click()

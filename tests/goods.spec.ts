@@ -52,7 +52,7 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page 
   await steps.button('详情').click()
   await expect(steps.text('5.50')).toBeVisible()
   await expect(steps.button('保存信息')).toBeHidden()
-  await page.goBack()
+  await steps.back()
   await card.click()
   await steps.button('编辑').click()
   await field('规格').fill('500ml')

@@ -31,7 +31,7 @@ test("a member's order is fetched by short code and by tap, and reported ready",
   await order.confirm()
   await expect(text('订单全部备货完成')).toBeVisible()
   await expect(page.getByLabel('请输入商品简码搜索')).toBeHidden()
-  await page.goBack()
+  await order.back()
   await expect(button('开始备货')).toBeHidden()
 })
 
@@ -66,7 +66,7 @@ test('a wholesale order is put right, reported ready and returned; unsaved lines
   await button('备货中').click()
   await order.confirm()
   await expect(text('订单全部备货完成')).toBeVisible()
-  await page.goBack()
+  await order.back()
 
   await button('查看').first().click()
   await expect(text('数量合计：3')).toBeVisible()
@@ -76,8 +76,8 @@ test('a wholesale order is put right, reported ready and returned; unsaved lines
   await sheet('退货原因').getByRole('button', { name: '确定' }).click()
   await expect(text('退货成功！')).toBeVisible()
   await expect(button('整单退货')).toBeDisabled()
-  await page.goBack()
-  await page.goBack()
+  await order.back()
+  await order.back()
   await expect(text('全部退货')).toBeVisible()
 })
 

@@ -6,7 +6,7 @@ test('a new card is opened, found by its phone, charged once although the answer
   office,
 }) => {
   await signIn(page, 'lin', '#/pages/pagesMemberCard/memberCard/index')
-  const { button, sheet, text } = new DocumentSteps(page)
+  const { back, button, sheet, text } = new DocumentSteps(page)
   const cards = page.locator('footer').filter({ hasText: '总卡数' })
   await page.getByLabel('请输入会员卡信息').fill('13800000002')
   await button('查询').click()
@@ -48,7 +48,7 @@ test('a new card is opened, found by its phone, charged once although the answer
   const question = page.getByRole('alertdialog')
   await expect(question).toContainText('上次保存没有收到结果')
   await question.getByRole('button', { name: '取消' }).click()
-  await page.goBack()
+  await back()
   await expect(card).toContainText('160.00剩余金额')
 
   await button('转账').click()
@@ -72,6 +72,6 @@ test('a new card is opened, found by its phone, charged once although the answer
   await sheet('选择会员卡').getByText('8800000003').click()
   await button('确认').click()
   await expect(card).toContainText('8800000003')
-  await page.goBack()
+  await back()
   await expect(cards).toBeVisible()
 })

@@ -23,9 +23,9 @@ test('other stock-in: scanned, saved, approved, and there again in the list', as
 
   await document.save()
   await document.audit()
-  await page.goBack()
+  await document.back()
   const number = (await document.text(/^QR\d{8,}$/).textContent()) ?? ''
-  await page.goBack()
+  await document.back()
   await expect(page.getByText('其他入库单列表')).toBeVisible()
   await expect(document.text(number)).toBeVisible()
   await page.getByRole('button', { name: '查看' }).first().click()
@@ -57,10 +57,10 @@ test('a typed document is not left without a question, and a lost save keeps it'
   await page.keyboard.press('Enter')
   await expect(page.getByText(/库位：.*A1/)).toBeVisible()
 
-  await page.goBack()
-  await page.goBack()
+  await document.back()
+  await document.back()
   await expect(page.getByText('是否确认返回?若没有保存则数据会被清空')).toBeVisible()
-  await page.goBack()
+  await document.back()
   await document.button(/下一步/).click()
 
   await office('on', { method: 'POST', path: 'vouchers/create', refuse: true })
@@ -68,7 +68,7 @@ test('a typed document is not left without a question, and a lost save keeps it'
   await expect(page.getByText('保存没有收到结果，单据可能已经生成，请先到列表中确认')).toBeVisible()
   await expect(page.getByText('数量：3.000')).toBeVisible()
   // whoever goes to look for it in the list finds what he typed
-  await page.goBack()
-  await page.goBack()
+  await document.back()
+  await document.back()
   await expect(page.getByText('可能已经生成，请先查看列表')).toBeVisible()
 })

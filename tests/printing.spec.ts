@@ -4,7 +4,7 @@ import { linkPrinter, printed } from './printer'
 test('a printer is found once, and prints the tags of a document while the user goes on', async ({ page }) => {
   const document = await linkPrinter(page)
   const { button, sheet, text } = document
-  await page.goBack()
+  await document.back()
 
   await button('功能').click()
   await document.create('价签打印')
@@ -24,7 +24,7 @@ test('a printer is found once, and prints the tags of a document while the user 
   await button('关闭').click()
   await button('保存').click()
   await expect(page.getByText('保存成功')).toBeVisible()
-  await expect(page.getByText('打印完成')).toBeVisible({ timeout: 15_000 })
+  await expect(page.getByText('打印完成')).toBeVisible()
   const tags = await printed(page)
   expect(tags.match(/"TSS24.BF2",0,1,1,".*"/g)).toEqual([
     '"TSS24.BF2",0,1,1,"云杉优选苏打饼干"',
@@ -63,8 +63,8 @@ test('a label is laid out with a finger, printed as it stands, saved and made th
   await button('确定').click()
   await button('名称').click()
   await button('打印测试').dblclick()
-  await expect(page.getByText('打印完成')).toBeVisible({ timeout: 15_000 })
-  await expect(page.getByText('正在打印')).toHaveCount(0, { timeout: 15_000 })
+  await expect(page.getByText('打印完成')).toBeVisible()
+  await expect(page.getByText('正在打印')).toHaveCount(0)
   expect((await printed(page)).split('\r\n').slice(0, -1)).toEqual([
     ...['SIZE 74mm,42mm', 'GAP 2mm,0mm', 'DIRECTION 0', 'CLS'],
     'BARCODE 15.98,100.56,"EAN128",119.88,1,0,1,2,"6901234567892"',

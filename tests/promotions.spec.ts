@@ -94,8 +94,8 @@ test('a special price, and what spending earns: each saved, and opened again as 
   await button(/下一步/).click()
   await expect(text('0.99')).toBeVisible()
   await expect(button('保存')).toBeDisabled()
-  await page.goBack()
-  await page.goBack()
+  await document.back()
+  await document.back()
   await document.confirm()
 
   await begin('满减', '满减翻倍')
@@ -116,7 +116,7 @@ test('a special price, and what spending earns: each saved, and opened again as 
   await reopen('满减翻倍')
   await expect(page.getByLabel('消费满').nth(1)).toHaveValue('200.00')
   await expect(page.getByLabel('减', { exact: true }).nth(1)).toHaveValue('25.00')
-  await page.goBack()
+  await document.back()
   await document.confirm()
 
   await page.getByRole('article').filter({ hasText: '两件八折' }).getByRole('button', { name: '复制' }).click()

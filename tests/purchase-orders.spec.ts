@@ -49,7 +49,7 @@ test('perpetual order: from all goods of the supplier, those with a quantity are
 
   await document.button('更多').click()
   await document.button('获取供应商商品').click()
-  await expect(page.getByText('共 10000 条商品')).toBeVisible({ timeout: 15_000 })
+  await expect(page.getByText('共 10000 条商品')).toBeVisible()
   await document.text('0.000').click()
   await document.type('12')
   await document.enter()

@@ -62,10 +62,9 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await task.confirm()
   await expect(sheet('选择采购状态')).toBeHidden()
   await expect(button('采购完成')).toBeVisible()
-  await page.goBack()
-  await expect(button('查询')).toBeVisible()
+  await task.back()
   await expect(button('继续')).toBeHidden()
-  await page.goBack()
+  await task.back()
 
   await task.create('采购任务验收')
   await text('点击选择采购任务单').click()

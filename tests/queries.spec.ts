@@ -3,7 +3,7 @@ import { expect, signIn, test } from './office'
 
 test('how many there are of a goods is looked up by its name, and where it lies in a warehouse', async ({ page }) => {
   await signIn(page)
-  const { button, sheet, text } = new DocumentSteps(page)
+  const { back, button, sheet, text } = new DocumentSteps(page)
   const goods = page.getByPlaceholder('请输入商品信息')
   const cards = page.getByRole('article')
   await button('库存查询').last().click()
@@ -17,7 +17,7 @@ test('how many there are of a goods is looked up by its name, and where it lies 
   await page.keyboard.type('6901100000027')
   await page.keyboard.press('Enter')
   await expect(cards).toHaveCount(1)
-  await page.goBack()
+  await back()
 
   await button('库位查询').click()
   await button('选择商品').click()
@@ -111,14 +111,12 @@ test('many barcodes and large amounts stay readable on a small phone', async ({ 
   await page.getByRole('button', { name: /^店/ }).click()
 
   const figure = page.getByText('1234567.89')
-  await expect(figure).toBeVisible()
-  expect(
-    await figure.evaluate(({ firstChild }) => {
-      const range = document.createRange()
-      range.selectNode(firstChild!)
-      return range.getClientRects().length
-    }),
-  ).toBe(1)
+  const countLines = ({ firstChild }: Node) => {
+    const range = document.createRange()
+    range.selectNode(firstChild!)
+    return range.getClientRects().length
+  }
+  await expect.poll(() => figure.evaluate(countLines)).toBe(1)
   const hidden = await page
     .getByText(code.replace(/,/g, ', '))
     .evaluate(text => text.closest('.body')!.scrollWidth - innerWidth)

@@ -29,6 +29,6 @@ test('a store asks its centre for goods by scan and from the catalogue, up to wh
   await document.save()
   await document.audit()
   await document.reopen()
-  await page.goBack()
+  await document.back()
   await expect(document.text('待配送')).toBeVisible()
 })

@@ -28,8 +28,8 @@ test('the address leads to what a customer has to pay: all his open documents, s
   await expect(button('保存单据')).toBeHidden()
   await expect(text('0.50')).toBeVisible()
 
-  await page.goBack()
-  await page.goBack()
+  await document.back()
+  await document.back()
   await expect(text('已审核')).toBeVisible()
   await button('查看').first().click()
   await button('查看单据明细').click()

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
 const submit = (page: Page) => page.getByRole('button', { name: '登录', exact: true })
@@ -61,7 +62,6 @@ test('a user signs in, chooses shortcuts, and signs out for good', async ({ page
 })
 
 test('every function of the menu opens and leads back', async ({ page }) => {
-  test.slow()
   await signIn(page)
   const functions = page.locator('main li button')
   const count = await functions.count()
@@ -199,11 +199,13 @@ test('a full storage with broken records in it keeps nobody out', async ({ page 
 
 test('the back key closes what is on top', async ({ page }) => {
   await signIn(page)
+  const steps = new DocumentSteps(page)
   await page.getByRole('button', { name: '类别管理' }).click()
   await expect(back(page)).toBeVisible()
-  await page.goBack()
+  await steps.back()
   await page.getByRole('button', { name: '设置', exact: true }).click()
-  await page.goBack()
+  await expect(page.getByRole('dialog')).toBeVisible()
+  await steps.back()
   await expect(page.getByRole('dialog')).toHaveCount(0)
   await expect(page.getByText('常用功能')).toBeVisible()
 })

@@ -48,7 +48,7 @@ test('a sorter works through his task: by short code, by tap and by scanner, wit
   await task.enter()
   await sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await expect(text('净重合计：10.00kg')).toBeVisible()
-  await page.goBack()
+  await task.back()
   await expect(text('已拣：10.000')).toBeVisible()
 
   await button(/分拣方式/).click()
@@ -60,14 +60,14 @@ test('a sorter works through his task: by short code, by tap and by scanner, wit
   await task.enter()
   await sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await expect(text('本次分拣数量合计：5.00盒')).toBeVisible()
-  await page.goBack()
+  await task.back()
 
   // something is missing, and the task is finished all the same
   await button('正在分拣').click()
   await sheet('选择分拣状态').getByText('分拣完成').click()
   await task.confirm()
   await expect(button('分拣完成')).toBeVisible()
-  await page.goBack()
+  await task.back()
   await expect(text(/待拣：37.000 已拣：15.000/)).toBeVisible()
 })
 
@@ -85,6 +85,6 @@ test("a store's request is sorted on a screen that only its address opens", asyn
   await task.type('20')
   await task.enter()
   await expect(task.text('净重合计：20.00kg')).toBeVisible()
-  await page.goBack()
+  await task.back()
   await expect(task.text('已拣货重量：20.000')).toBeVisible()
 })

@@ -55,7 +55,7 @@ test('opening stock: an amount gives the cost price; a numbered document keeps i
   await document.enter()
 
   await document.save()
-  await page.goBack()
+  await document.back()
   await expect(document.button('门店仓')).toBeDisabled()
   await document.button(/下一步/).click()
   await document.audit()
@@ -150,7 +150,7 @@ test('breakage: batches by free choice, each goods on its location; the prices a
   await expect(page.getByText('已调整1种商品的默认进货价')).toBeVisible()
   await document.reopen()
   await expect(document.text('库位：A1')).toBeVisible()
-  await page.goBack()
+  await document.back()
   await expect(document.text('按指定批次自由选择')).toBeVisible()
 })
 
@@ -171,8 +171,8 @@ test('stock adjustment: a function without a menu entry, opened by its address',
   await document.reopen()
   await expect(document.text('数量合计：3.000')).toBeVisible()
 
-  await page.goBack()
-  await page.goBack()
+  await document.back()
+  await document.back()
   await document.button('更多条件').click()
   await document.button('请选择单据状态').click()
   await document.sheet('选择状态').getByText('待审核').click()

@@ -2,7 +2,6 @@ import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
 test('one store asks, another one sends, less has come, and the sender puts that right', async ({ page, browser }) => {
-  test.slow()
   const asking = new DocumentSteps(page)
   const sending = new DocumentSteps(await browser.newPage())
   await Promise.all([signIn(page), signIn(sending.page, 'lin', '', 'neighbour')])
@@ -26,10 +25,10 @@ test('one store asks, another one sends, less has come, and the sender puts that
   await asking.enter()
   await asking.save()
   await asking.audit()
-  await page.goBack()
+  await asking.back()
   const number = (await asking.text(/^DS\d{8,}$/).textContent()) ?? ''
-  await page.goBack()
-  await page.goBack()
+  await asking.back()
+  await asking.back()
 
   await open(sending, '申请处理')
   await expect(sending.text(number)).toBeVisible()
@@ -45,10 +44,10 @@ test('one store asks, another one sends, less has come, and the sender puts that
   await place(sending, 'A10')
   await sending.save()
   await sending.audit()
-  await sending.page.goBack()
-  await sending.page.goBack()
+  await sending.back()
+  await sending.back()
   await expect(sending.text('已配送')).toBeVisible()
-  await sending.page.goBack()
+  await sending.back()
 
   await open(asking, '调拨验收')
   await asking.button('验收').first().click()
@@ -79,6 +78,6 @@ test('one store asks, another one sends, less has come, and the sender puts that
   await sending.button('复审').click()
   await sending.confirm()
   await expect(sending.button('复审')).toBeHidden()
-  await sending.page.goBack()
+  await sending.back()
   await expect(sending.text('（已验收）')).toBeVisible()
 })

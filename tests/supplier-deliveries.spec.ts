@@ -2,7 +2,6 @@ import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
 test("a centre's order to a supplier is received by the store, once, and partly returned", async ({ page, office }) => {
-  test.slow()
   const voucher = { supplierId: '2003', centreId: '101', merchantId: '111', warehouseId: '1114', state: 'AUDIT' }
   const details = [
     { goodsItemId: '1043', count: 10, price: 4 },
@@ -43,9 +42,9 @@ test("a centre's order to a supplier is received by the store, once, and partly 
   await document.audit()
   await document.reopen()
   await expect(document.text(amount!)).toBeVisible()
-  await page.goBack()
+  await document.back()
   await expect(document.text('12.50')).toBeVisible()
-  await page.goBack()
+  await document.back()
 
   // the same order again
   await document.button('新建单据').click()
@@ -54,9 +53,9 @@ test("a centre's order to a supplier is received by the store, once, and partly 
   await document.button('确定').click()
   await expect(page.getByText(/订货单【GD\d+】已入库/)).toBeVisible()
   await expect(page.getByText('点击选择供应商')).toBeVisible()
-  await page.goBack()
+  await document.back()
   await document.confirm()
-  await page.goBack()
+  await document.back()
 
   await document.create('供配退货')
   await take('入库单')
@@ -80,8 +79,8 @@ test("a centre's order to a supplier is received by the store, once, and partly 
   await document.sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await document.save()
   await document.audit()
-  await page.goBack()
-  await page.goBack()
+  await document.back()
+  await document.back()
   await page.getByRole('button', { name: '查看' }).first().click()
   await document.button('单据明细').click()
   await expect(document.text('数量：2.000')).toBeVisible()

@@ -45,7 +45,7 @@ test('transfer: out of a batch, from one location to another, with what the way 
   await document.audit()
   await document.reopen()
   await expect(document.text('调入仓库库位：A2')).toBeVisible()
-  await page.goBack()
+  await document.back()
   await expect(document.text('12.34')).toBeVisible()
 })
 
@@ -80,7 +80,7 @@ test('processing: each material out of a warehouse of its own', async ({ page })
   await expect(page.getByText('数量：5.500')).toBeVisible()
 
   await document.save()
-  await page.goBack()
+  await document.back()
   await expect(document.button('云杉优选豆沙包')).toBeDisabled()
   await document.button(/下一步/).click()
   await document.audit()

@@ -18,7 +18,7 @@ test('a wholesale customer is made, and buys at the prices of his plan', async (
   await page.getByLabel('密码').fill('hidden')
   await button('保存信息').last().click()
   await expect(document.text(/\(K.+春风里火锅店/)).toBeVisible()
-  await page.goBack()
+  await document.back()
 
   await document.create('批发销售')
   await document.pick('批发机构', '选择组织机构', '人民路店')
@@ -47,7 +47,6 @@ test('a wholesale customer is made, and buys at the prices of his plan', async (
 test('what a customer has ordered is sold to him; he brings some of it back, and each receipt is printed', async ({
   page,
 }) => {
-  test.slow()
   const document = await linkPrinter(page)
   const { button, sheet, text } = document
   const save = async () => {
@@ -66,7 +65,7 @@ test('what a customer has ordered is sold to him; he brings some of it back, and
     await button('返回').click()
     await button('返回').click()
   }
-  await page.goBack()
+  await document.back()
   await button('功能').click()
 
   await document.create('批发订单')
@@ -103,7 +102,5 @@ test('what a customer has ordered is sold to him; he brings some of it back, and
   await document.enter()
   await save()
   await expect(text('16.54')).toBeVisible()
-  await expect
-    .poll(() => printed(page), { timeout: 20_000 })
-    .toMatch(/大客户:建设路饭店.*12.00 {9}0.00 {7}8.27 {7}99.24.*打印日期/s)
+  await expect.poll(() => printed(page)).toMatch(/大客户:建设路饭店.*12.00 {9}0.00 {7}8.27 {7}99.24.*打印日期/s)
 })

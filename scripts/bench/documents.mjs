@@ -73,10 +73,7 @@ async function measure(browser, address, lines) {
 
   await step('reading the reply', async () => {
     await page.getByRole('button', { name: '编辑' }).first().click()
-    await page
-      .getByRole('button', { name: /下一步/ })
-      .and(page.locator(':enabled'))
-      .waitFor()
+    await page.getByRole('button', { name: /下一步/, disabled: false }).waitFor()
   })
   const row = at => page.locator('.line').nth(at)
   await step('drawing the first rows', async () => {

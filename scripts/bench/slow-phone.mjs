@@ -47,10 +47,7 @@ const popupClosed = () => document.querySelector('[data-key=enter]')?.closest('.
 
 async function openDocument(page) {
   await page.getByRole('button', { name: '编辑' }).first().click()
-  await page
-    .getByRole('button', { name: /下一步/ })
-    .and(page.locator(':enabled'))
-    .click()
+  await page.getByRole('button', { name: /下一步/, disabled: false }).click()
   await page.locator('.line').first().waitFor()
 }
 
