@@ -1,3 +1,4 @@
+import { DateHelper } from '@/common/date-helper'
 import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
 import { storage } from '@/platform/storage'
@@ -8,18 +9,20 @@ import { storage } from '@/platform/storage'
  */
 const entryOf = (key: string) => `unansweredCards/${key}`
 
-export async function isUnanswered(key: string): Promise<boolean> {
+/** When it was sent, if it was never answered: what is asked about days later would be taken for today's. */
+export async function unansweredSince(key: string): Promise<string> {
   const entry = entryOf(key)
   const kept = await keptTexts.read(entry).catch(() => new Map<string, string>())
-  return kept.has(entry) || storage.get(entry) !== ''
+  return kept.get(entry) ?? storage.get(entry)
 }
 
 /** Marks what goes out next. False where the device can't keep the mark and the user would rather not send it. */
 export async function markUnanswered(key: string): Promise<boolean> {
   const entry = entryOf(key)
-  const kept = await keptTexts.write([[entry, '1']]).then(
+  const now = new DateHelper().format('YYYY-MM-DD HH:mm')
+  const kept = await keptTexts.write([[entry, now]]).then(
     () => true,
-    () => storage.set(entry, '1'),
+    () => storage.set(entry, now),
   )
   return kept || ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?')
 }

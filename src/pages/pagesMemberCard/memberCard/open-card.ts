@@ -9,7 +9,7 @@ import { masked, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
 import { CARD_DONE, fetchCardTypes, genderKey, lookUp, type MemberCard } from '../member-card'
-import { isUnanswered, markAnswered, markUnanswered } from '../unanswered'
+import { markAnswered, markUnanswered, unansweredSince } from '../unanswered'
 import { openCardTabs } from './open-card-rows'
 import { boundRefusal, type RechargeRule, validity } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
@@ -349,7 +349,7 @@ export class OpenCard extends RecordEdit<NewCard> {
   /** The last card for this phone may have been opened, although another form was filled in for it. */
   protected override async mayGoAgain(): Promise<boolean> {
     const key = `+${this.form.phone}`
-    this.unconfirmed ||= await isUnanswered(key)
+    this.unconfirmed ||= (await unansweredSince(key)) !== ''
     return (await super.mayGoAgain()) && markUnanswered(key)
   }
 

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { today } from '@/common/date-helper'
 import { userInfo } from '@/common/session'
 import AskReason from '@/forms/AskReason.vue'
 import { overlay } from '@/platform/overlay'
@@ -172,7 +173,7 @@ describe('money is booked once', () => {
     expect([page.card.remainingAmount, desk.member?.remainingAmount]).toEqual([balance, balance])
 
     const again = press()
-    expect(await say(false)).toContain(`上次保存没有收到结果，可能已经完成。\n储值余额：${balance}.00`)
+    expect(await say(false)).toContain(`\n储值余额：${balance}.00`)
     expect(await again).toBe(false)
     expect(await booked()).toBe(1)
 
@@ -199,11 +200,12 @@ describe('money is booked once', () => {
 
     const other = await begin(await find('8800000005'), '充减储值', fifty)
     expect(await other.press()).toBe(true)
+    const day = today()
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * 24 * 3_600_000 })
     const { press } = await begin(await find(), '充减储值', fifty)
     await lost
     const again = press()
-    await say(false)
+    expect(await say(false)).toContain(`上次保存：${day}`)
     expect(await again).toBe(false)
     expect(await booked()).toBe(2)
   })

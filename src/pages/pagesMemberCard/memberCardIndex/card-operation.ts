@@ -6,7 +6,7 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { CARD_DONE, fetchPayTypes, lookUp, type MemberCard, type PayType } from '../member-card'
-import { isUnanswered, markAnswered, markUnanswered } from '../unanswered'
+import { markAnswered, markUnanswered, unansweredSince } from '../unanswered'
 
 /** What is entered in the dialogs. A figure stays the text that was typed: "0" is one, an empty text none. */
 export interface Fields {
@@ -146,16 +146,18 @@ export class CardOperation extends Edit {
   }
 
   protected override async mayGoAgain(): Promise<boolean> {
-    this.unconfirmed ||= await isUnanswered(this.key)
-    return (!this.unconfirmed || (await this.goesAgain())) && markUnanswered(this.key)
+    const since = await unansweredSince(this.key)
+    this.unconfirmed ||= since !== ''
+    return (!this.unconfirmed || (await this.goesAgain(since))) && markUnanswered(this.key)
   }
-  private async goesAgain(): Promise<boolean> {
+  private async goesAgain(since: string): Promise<boolean> {
     // who doesn't see what is on the card can't tell
     const card = await this.reload()
     if (!card) return false
     this.card = card
     const { remainingAmount, point } = card
-    return ask(`上次${UNKNOWN}。\n储值余额：${money(remainingAmount)}\n剩余积分：${money(point)}\n是否再次保存?`)
+    const known = [`上次保存：${since}`, `储值余额：${money(remainingAmount)}`, `剩余积分：${money(point)}`]
+    return ask([`上次${UNKNOWN}。`, ...known, '是否再次保存?'].join('\n'))
   }
 
   private async carryOut(): Promise<boolean> {
