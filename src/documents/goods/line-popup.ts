@@ -36,33 +36,21 @@ export interface PopupField {
   kind?: PriceKind | 'line' | null
 }
 
-export const quantity = (key: LineField, label: string, typed = true): PopupField => ({
-  key,
-  label,
-  show: countFormat,
-  typed,
-  counts: true,
+type Terms = Partial<Omit<PopupField, 'key' | 'label'>>
+
+export const quantity = (label: string, key: LineField = 'count', terms?: Terms): PopupField => ({
+  ...{ key, label, typed: true, show: countFormat, counts: true },
+  ...terms,
 })
 
-type Kind = PopupField['kind']
-export const price = (typed = true, key: LineField = 'price', label = '单价', kind: Kind = 'line'): PopupField => ({
-  key,
-  label,
-  show: value => priceFormat(value, null),
-  typed,
-  kind,
+export const price = (label = '单价', key: LineField = 'price', terms?: Terms): PopupField => ({
+  ...{ key, label, typed: true, kind: 'line', show: value => priceFormat(value, null) },
+  ...terms,
 })
-export const amount = (
-  typed = false,
-  key: LineField = 'amount',
-  label = '金额小计',
-  kind: Kind = 'line',
-): PopupField => ({
-  key,
-  label,
-  show: value => amountFormat(value, null),
-  typed,
-  kind,
+
+export const amount = (label = '金额小计', key: LineField = 'amount', terms?: Terms): PopupField => ({
+  ...{ key, label, typed: false, kind: 'line', show: value => amountFormat(value, null) },
+  ...terms,
 })
 
 /**

@@ -162,9 +162,9 @@ class DirectLine extends PricedPopup<DirectEdit> {
     const { word, priceLabel, settings } = this.page.direction
     const { [`${settings}UpdatePrice`]: typesPrice, [`${settings}UpdateAmount`]: typesAmount } = this.page.settingForm
     return [
-      quantity('count', `${word}数量`),
-      price(Boolean(typesPrice), 'price', priceLabel),
-      amount(Boolean(typesAmount)),
+      quantity(`${word}数量`),
+      price(priceLabel, 'price', { typed: Boolean(typesPrice) }),
+      amount('金额小计', 'amount', { typed: Boolean(typesAmount) }),
     ]
   }
 

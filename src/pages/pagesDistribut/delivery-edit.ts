@@ -266,9 +266,9 @@ export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> ext
   fields() {
     const { deliveryOrderUpdatePrice, deliveryOrderUpdateAmount } = this.page.settingForm
     return [
-      quantity('count', `${this.word}数量`),
-      price(Boolean(deliveryOrderUpdatePrice), 'price', `${this.word}单价`),
-      amount(Boolean(deliveryOrderUpdateAmount)),
+      quantity(`${this.word}数量`),
+      price(`${this.word}单价`, 'price', { typed: Boolean(deliveryOrderUpdatePrice) }),
+      amount('金额小计', 'amount', { typed: Boolean(deliveryOrderUpdateAmount) }),
     ]
   }
 

@@ -183,8 +183,8 @@ export class RequestLine extends LinePopup<RequestEdit> {
   fields() {
     const { count, ratio } = this.goodMsg
     const { word } = this.page
-    const small = quantity('totalCount', `${word}数量（小单位）`, false)
-    return [quantity('count', `${word}数量`), { ...small, show: () => countFormat(smallUnits(count, ratio)) }]
+    const small = quantity(`${word}数量（小单位）`, 'totalCount', { typed: false })
+    return [quantity(`${word}数量`), { ...small, show: () => countFormat(smallUnits(count, ratio)) }]
   }
 
   override choices() {

@@ -69,7 +69,10 @@ export abstract class SuppliedLine extends PurchaseLine<SuppliedEdit> {
   override readonly smallUnit = 'totalCount'
   override readonly agrees = false
 
-  protected readonly prices = [price(false, 'deliveryPrice', '配送单价'), amount(false, 'deliveryAmount')]
+  protected readonly prices = [
+    price('配送单价', 'deliveryPrice', { typed: false }),
+    amount('金额小计', 'deliveryAmount'),
+  ]
 
   protected override changeAmount(changed: LineField) {
     super.changeAmount(changed)

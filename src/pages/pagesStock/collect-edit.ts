@@ -111,12 +111,12 @@ class CollectLine extends PricedPopup<CollectEdit> {
     const { page, mode } = this
     const word = page.zeroTitle
     const own = mode?.value === BY_STORE
-    const none = () => HIDDEN
+    const none = { show: () => HIDDEN }
     return [
-      quantity('count', `${word}数量`),
-      { ...price(own && Boolean(page.setting('UpdatePrice')), 'price', `${word}单价`), ...(!own && { show: none }) },
-      { ...amount(own && Boolean(page.setting('UpdateAmount'))), ...(!mode && { show: none }) },
-      { ...quantity('stockCount', '库存数量', false), show: (count: unknown) => money(count) },
+      quantity(`${word}数量`),
+      price(`${word}单价`, 'price', { typed: own && Boolean(page.setting('UpdatePrice')), ...(!own && none) }),
+      amount('金额小计', 'amount', { typed: own && Boolean(page.setting('UpdateAmount')), ...(!mode && none) }),
+      quantity('库存数量', 'stockCount', { typed: false, show: (count: unknown) => money(count) }),
     ]
   }
 

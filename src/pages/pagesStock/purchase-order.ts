@@ -69,10 +69,10 @@ class PurchaseOrderLine extends PurchaseLine<PurchaseOrder> {
     const { purchaseOrderUpdatePrice, purchaseOrderUpdateAmount } = this.page.settingForm
     const inStock = (count: unknown) => (this.smallUnit && fromSmallUnits(count, this.goodMsg.ratio)) ?? count
     return [
-      { ...quantity('stockCount', '库存数量', false), show: (count: unknown) => countFormat(inStock(count)) },
-      quantity('count', '订货数量'),
-      price(Boolean(purchaseOrderUpdatePrice), 'price', '订货单价'),
-      amount(Boolean(purchaseOrderUpdateAmount)),
+      quantity('库存数量', 'stockCount', { typed: false, show: (count: unknown) => countFormat(inStock(count)) }),
+      quantity('订货数量'),
+      price('订货单价', 'price', { typed: Boolean(purchaseOrderUpdatePrice) }),
+      amount('金额小计', 'amount', { typed: Boolean(purchaseOrderUpdateAmount) }),
     ]
   }
 }

@@ -20,8 +20,8 @@ export class CountLine extends LinePopup {
 
   fields() {
     const { count, ratio } = this.goodMsg
-    const small = quantity('adjustCount', '盘点数量（小单位）', false)
-    return [quantity('count', '盘点数量'), { ...small, show: () => countFormat(smallUnits(count, ratio)) }]
+    const small = quantity('盘点数量（小单位）', 'adjustCount', { typed: false })
+    return [quantity('盘点数量'), { ...small, show: () => countFormat(smallUnits(count, ratio)) }]
   }
 }
 

@@ -18,13 +18,18 @@ export class StockInLine extends StockLine {
   override readonly needsDate = true
 
   fields() {
-    return [quantity('count', this.countLabel), quantity('adjustCount', '小单位数量'), price(), amount()]
+    return [quantity(this.countLabel), quantity('小单位数量', 'adjustCount'), price(), amount()]
   }
 }
 
 /** Goods that leave a warehouse, at what they or their batch have cost. */
 export class StockOutLine extends StockLine {
   fields() {
-    return [quantity('count', this.countLabel), quantity('adjustCount', '小单位数量', false), price(false), amount()]
+    return [
+      quantity(this.countLabel),
+      quantity('小单位数量', 'adjustCount', { typed: false }),
+      price('单价', 'price', { typed: false }),
+      amount(),
+    ]
   }
 }

@@ -115,8 +115,16 @@ export abstract class TransferLine<Page extends TransferEdit = TransferEdit> ext
 
   fields() {
     const { count, ratio } = this.goodMsg
-    const small = { ...quantity('stockCount', '小单位数量', false), show: () => countFormat(smallUnits(count, ratio)) }
-    return [quantity('count', `${this.word}数量`), small, price(true, 'price', '调拨单价'), amount(this.typesAmount)]
+    const small = quantity('小单位数量', 'stockCount', {
+      typed: false,
+      show: () => countFormat(smallUnits(count, ratio)),
+    })
+    return [
+      quantity(`${this.word}数量`),
+      small,
+      price('调拨单价'),
+      amount('金额小计', 'amount', { typed: this.typesAmount }),
+    ]
   }
 
   override settle() {

@@ -5,7 +5,7 @@ import { isSet } from '@/rules/amounts'
 import { discountOf } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
-const percent = (key: LineField, label: string, kind?: PopupField['kind']): PopupField => ({
+const percent = (label: string, key: LineField, kind?: PopupField['kind']): PopupField => ({
   key,
   label,
   kind,
@@ -35,13 +35,13 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
   fields(): PopupField[] {
     const { zeroTitle: word } = this.page
     return [
-      quantity('count', `${word}数量`),
-      quantity('giftCount', '赠送数量'),
-      ...(this.setsPoints ? [percent('pointVal', '扣点率(%)')] : []),
+      quantity(`${word}数量`),
+      quantity('赠送数量', 'giftCount'),
+      ...(this.setsPoints ? [percent('扣点率(%)', 'pointVal')] : []),
       // together with the price it tells the one that it is taken off
-      percent('discount', '折扣率(%)', 'WHOLESALE_PRICE'),
-      price(true, 'price', `${word}单价`),
-      amount(true),
+      percent('折扣率(%)', 'discount', 'WHOLESALE_PRICE'),
+      price(`${word}单价`),
+      amount('金额小计', 'amount', { typed: true }),
     ]
   }
 

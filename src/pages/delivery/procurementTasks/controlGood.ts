@@ -15,10 +15,8 @@ import { SelectGoodsSupplier } from './pickers'
 import type { PurchaseTask } from './purchase-task'
 import SelectContainer from './SelectContainer.vue'
 
-const weight = (key: LineField, label: string, typed?: boolean): PopupField => ({
-  ...quantity(key, label, typed),
-  show: value => money(value),
-})
+const weight = (label: string, key: LineField, typed = true): PopupField =>
+  quantity(label, key, { typed, show: value => money(value) })
 
 /** What a buyer has bought of one goods, of whom, and in what. */
 export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
@@ -71,23 +69,23 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     if (isWeighed(this.goodMsg)) {
       const each = `每（${purchaseUnit}）`
       return [
-        weight('unitCount', '采购数'),
-        weight('grossWeight', `${each}毛重`),
-        weight('tareWeight', `${each}皮重`),
-        weight('purchaseRatio', `${each}净重`, false),
-        { ...price(true, 'unitPrice', `${each}单价`), show: value => money(value) },
-        amount(true, 'amount', '采购金额'),
-        weight('totalGrossWeight', '毛重合计', false),
-        weight('count', '净重合计', false),
+        weight('采购数', 'unitCount'),
+        weight(`${each}毛重`, 'grossWeight'),
+        weight(`${each}皮重`, 'tareWeight'),
+        weight(`${each}净重`, 'purchaseRatio', false),
+        price(`${each}单价`, 'unitPrice', { show: value => money(value) }),
+        amount('采购金额', 'amount', { typed: true }),
+        weight('毛重合计', 'totalGrossWeight', false),
+        weight('净重合计', 'count', false),
       ]
     }
     const whole = purchaseUnit === unit
     return [
-      quantity('unitCount', whole ? '采购数量' : `采购（${purchaseUnit}）数`),
-      ...(whole ? [] : [weight('purchaseRatio', `包含（${unit}）数`)]),
-      price(true, 'unitPrice', '采购单价'),
-      quantity('count', `采购数量（${unit}）`, false),
-      amount(true, 'amount', '采购金额'),
+      quantity(whole ? '采购数量' : `采购（${purchaseUnit}）数`, 'unitCount'),
+      ...(whole ? [] : [weight(`包含（${unit}）数`, 'purchaseRatio')]),
+      price('采购单价', 'unitPrice'),
+      quantity(`采购数量（${unit}）`, 'count', { typed: false }),
+      amount('采购金额', 'amount', { typed: true }),
     ]
   }
 

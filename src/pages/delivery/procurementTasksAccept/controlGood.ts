@@ -21,7 +21,7 @@ declare module '@/common/voucher' {
 }
 
 /** What goods cost is hidden with their price. */
-const cost = (key: LineField, label: string): PopupField => ({ ...quantity(key, label), kind: 'line' })
+const cost = (label: string, key: LineField): PopupField => quantity(label, key, { kind: 'line' })
 
 /** What has come of one goods. */
 export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
@@ -43,19 +43,19 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
 
   protected fields(): PopupField[] {
     const fields = [
-      quantity('confirmUnitCount', '验收容器数量'),
-      cost('confirmUnitPrice', '验收容器单价'),
-      cost('confirmAmount', '验收金额'),
+      quantity('验收容器数量', 'confirmUnitCount'),
+      cost('验收容器单价', 'confirmUnitPrice'),
+      cost('验收金额', 'confirmAmount'),
     ]
     if (!isWeighed(this.goodMsg)) return fields
     return [
       ...fields,
-      quantity('confirmGrossWeight', '验收单位毛重'),
-      quantity('confirmTareWeight', '验收单位皮重'),
-      quantity('confirmPurchaseRatio', '验收单位净重'),
-      quantity('confirmTotalGrossWeight', '验收毛重合计', false),
-      quantity('confirmTotalTareWeight', '验收皮重合计', false),
-      quantity('confirmCount', '验收净重合计', false),
+      quantity('验收单位毛重', 'confirmGrossWeight'),
+      quantity('验收单位皮重', 'confirmTareWeight'),
+      quantity('验收单位净重', 'confirmPurchaseRatio'),
+      quantity('验收毛重合计', 'confirmTotalGrossWeight', { typed: false }),
+      quantity('验收皮重合计', 'confirmTotalTareWeight', { typed: false }),
+      quantity('验收净重合计', 'confirmCount', { typed: false }),
     ]
   }
 

@@ -141,9 +141,9 @@ class SupplierOrderLine extends PurchaseLine<SupplierOrder> {
 
   fields() {
     return [
-      quantity('count', '订货数量'),
-      price(Boolean(this.page.settingForm.purchaseOrderUpdatePrice), 'price', '订货单价'),
-      amount(true),
+      quantity('订货数量'),
+      price('订货单价', 'price', { typed: Boolean(this.page.settingForm.purchaseOrderUpdatePrice) }),
+      amount('金额小计', 'amount', { typed: true }),
     ]
   }
   override choices() {

@@ -9,7 +9,7 @@ import SelectUnitList from './SelectUnitList.vue'
 
 const TOO_HEAVY = '皮重不能大于毛重，请重新填写'
 
-const weight = (key: LineField, label: string, typed = true): PopupField => ({
+const weight = (label: string, key: LineField, typed = true): PopupField => ({
   key,
   label,
   show: value => String(toNumber(value)),
@@ -32,16 +32,16 @@ export class PickPopup extends LinePopup<PickList> {
   protected fields(): PopupField[] {
     const { purchaseUnit, unit } = this.line
     if (!isWeighed(this.line)) {
-      const ratio = weight('purchaseRatio', `每(${purchaseUnit})含(${unit})的数量`)
-      return [quantity('unitCount', '分拣数量'), ...(purchaseUnit === unit ? [] : [ratio])]
+      const ratio = weight(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio')
+      return [quantity('分拣数量', 'unitCount'), ...(purchaseUnit === unit ? [] : [ratio])]
     }
-    const picked = quantity('unitCount', `分拣${amountWord(purchaseUnit)}`)
+    const picked = quantity(`分拣${amountWord(purchaseUnit)}`, 'unitCount')
     if (!hasWeights(this.line)) return [picked]
     return [
       picked,
-      weight('grossWeight', `每（${purchaseUnit}）毛重`),
-      weight('tareWeight', `每（${purchaseUnit}）皮重`),
-      weight('purchaseRatio', `每（${purchaseUnit}）净重`, false),
+      weight(`每（${purchaseUnit}）毛重`, 'grossWeight'),
+      weight(`每（${purchaseUnit}）皮重`, 'tareWeight'),
+      weight(`每（${purchaseUnit}）净重`, 'purchaseRatio', false),
     ]
   }
 

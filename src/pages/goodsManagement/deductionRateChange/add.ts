@@ -23,9 +23,9 @@ export default class DeductionRateChange extends PriceAdjustment {
   protected override readonly judged = byStatus
   readonly popupTitle = '设定商品扣率'
   readonly popupRows = rates.flatMap(([rate, caption]): PriceRow[] => [
-    before(rate, `原${caption}`),
+    before(`原${caption}`, rate),
     popup => ({
-      ...value(rate, `现${caption}`)(popup),
+      ...value(`现${caption}`, rate)(popup),
       show: shown => String(shown ?? ''),
       typed: !this.selectId,
     }),

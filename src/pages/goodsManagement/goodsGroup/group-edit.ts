@@ -127,8 +127,8 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   readonly priceKind = () => null
   get popupRows(): PriceRow[] {
     return this.usedLevels.flatMap((at): PriceRow[] => [
-      value(`ladderPrice${at}`, `阶梯价${at}`),
-      popup => ({ ...value(`ladderPoint${at}`, `阶梯扣率${at}`)(popup), show: rate => `${rate || 0}%` }),
+      value(`阶梯价${at}`, `ladderPrice${at}`),
+      popup => ({ ...value(`阶梯扣率${at}`, `ladderPoint${at}`)(popup), show: rate => `${rate || 0}%` }),
     ])
   }
   /** What is wrong with a goods' own prices: it has one at each level in use, and they fall. */

@@ -29,37 +29,37 @@ const HIGHEST_RATE = 100
 
 /** A value as it was; it can't be changed. */
 export const before =
-  (field: Adjusted, label: string): PriceRow =>
+  (label: string, field: Adjusted): PriceRow =>
   () => ({ key: former(field), label, show: whole })
 
 /** A value to type. */
 export const value =
-  (field: Adjusted, label: string): PriceRow =>
+  (label: string, field: Adjusted): PriceRow =>
   () => ({ key: field, label, show: whole, typed: true })
 
 /** A value to type, with what it was in its caption: "现兑换积分1（ 20.00）". */
 export const changed =
-  (field: Adjusted, label: string): PriceRow =>
-  popup => ({ ...value(field, `${label}${whole(popup.goodMsg[former(field)])}）`)(popup) })
+  (label: string, field: Adjusted): PriceRow =>
+  popup => ({ ...value(`${label}${whole(popup.goodMsg[former(field)])}）`, field)(popup) })
 
 /** The same at the head of a row: a level of a ladder begins there. */
 export const levelFrom =
-  (field: Adjusted, label: string): PriceRow =>
-  popup => ({ ...changed(field, label)(popup), first: true })
+  (label: string, field: Adjusted): PriceRow =>
+  popup => ({ ...changed(label, field)(popup), first: true })
 
 /** The same for a price, with what is earned by it. */
 export const priced =
-  (field: Adjusted, label: string): PriceRow =>
-  popup => ({ ...changed(field, label)(popup), note: popup.earned(field) })
+  (label: string, field: Adjusted): PriceRow =>
+  popup => ({ ...changed(label, field)(popup), note: popup.earned(field) })
 
 /** The same for a price that shows as it was typed. */
 export const plain =
-  (field: Adjusted, label: string): PriceRow =>
-  popup => ({ ...priced(field, label)(popup), show: shown => String(shown ?? 0) })
+  (label: string, field: Adjusted): PriceRow =>
+  popup => ({ ...priced(label, field)(popup), show: shown => String(shown ?? 0) })
 
 /** A rate to type, with what it was in its caption. */
 export const percent =
-  (field: Adjusted, label: string): PriceRow =>
+  (label: string, field: Adjusted): PriceRow =>
   popup => ({
     key: field,
     label: `${label}${popup.goodMsg[former(field)] || 0}%）`,
@@ -69,9 +69,9 @@ export const percent =
 
 /** The same for a rate that counts in some organisations only. */
 export const rate =
-  (field: Adjusted, label: string): PriceRow =>
+  (label: string, field: Adjusted): PriceRow =>
   popup => {
-    const row = percent(field, label)(popup)
+    const row = percent(label, field)(popup)
     return popup.showsRates ? row : { ...row, show: () => '--' }
   }
 

@@ -10,7 +10,7 @@ const HIGHEST_RATE = 100
 
 export const percent = (value: unknown): string => `${whole(value)}%`
 
-export const rate = (key: LineField, label: string): PopupField => ({ key, label, show: percent, typed: true })
+export const rate = (label: string, key: LineField): PopupField => ({ key, label, show: percent, typed: true })
 
 /** What is left of a price at a rate; nothing is known without one. */
 export function discounted(price: Numeric, discount: Numeric): string {
@@ -36,7 +36,7 @@ export abstract class TermsPopup<Page extends PromotionEditMixin> extends LinePo
   }
 
   protected limits(): PopupField[] {
-    return limitOf(this.page)?.limits.map(([key, label]) => quantity(key, label)) ?? []
+    return limitOf(this.page)?.limits.map(([key, label]) => quantity(label, key)) ?? []
   }
 
   protected override leave(): void {
@@ -60,7 +60,7 @@ export class DiscountPopup extends TermsPopup<RangedPromotion> {
   }
 
   protected fields(): PopupField[] {
-    return [rate('discount', '普通折扣率'), rate('vipDiscount', '会员折扣率'), ...this.limits()]
+    return [rate('普通折扣率', 'discount'), rate('会员折扣率', 'vipDiscount'), ...this.limits()]
   }
 
   override choices(): PopupChoice[] {

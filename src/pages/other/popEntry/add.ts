@@ -13,9 +13,9 @@ class PopLine extends TagPopup {
   }
   fields() {
     return [
-      price(true, 'specialPrice', '特价', null),
-      quantity('limitCount', '每单限量'),
-      quantity('vipLimitCount', '会员限量'),
+      price('特价', 'specialPrice', { kind: null }),
+      quantity('每单限量', 'limitCount'),
+      quantity('会员限量', 'vipLimitCount'),
     ]
   }
   override choices() {

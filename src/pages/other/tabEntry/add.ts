@@ -15,7 +15,7 @@ class TagLine extends TagPopup {
     this.goodMsg.barCount ||= 0
   }
   fields() {
-    return [quantity('count', '价签打印数量'), quantity('barCount', '条码打印数量')]
+    return [quantity('价签打印数量'), quantity('条码打印数量', 'barCount')]
   }
   override choices() {
     const { price, vipPrice, purchaseCount } = this.goodMsg

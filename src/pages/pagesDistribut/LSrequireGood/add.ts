@@ -41,6 +41,6 @@ export default class Requisition extends RequestEdit {
 
 class RequisitionLine extends RequestLine {
   override fields() {
-    return [...super.fields().slice(0, 1), { ...quantity('centreCount', '要货上限', false), show: known }]
+    return [...super.fields().slice(0, 1), quantity('要货上限', 'centreCount', { typed: false, show: known })]
   }
 }

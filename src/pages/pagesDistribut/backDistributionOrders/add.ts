@@ -84,8 +84,8 @@ class ReturnLine extends DeliveryLine {
   override fields() {
     return [
       ...super.fields(),
-      amount(false, 'requireCount', '退货申请数量', null),
-      amount(false, 'stockCount', '配送中心库存数量', null),
+      amount('退货申请数量', 'requireCount', { kind: null }),
+      amount('配送中心库存数量', 'stockCount', { kind: null }),
     ]
   }
 }

@@ -85,9 +85,9 @@ class DistributionLine extends DeliveryLine {
   override fields() {
     return [
       ...super.fields(),
-      quantity('applyCount', '要货数量', false),
-      quantity('confirmCount', '验收数量', false),
-      amount(false, 'stockCount', '配送中心库存数量', null),
+      quantity('要货数量', 'applyCount', { typed: false }),
+      quantity('验收数量', 'confirmCount', { typed: false }),
+      amount('配送中心库存数量', 'stockCount', { kind: null }),
     ]
   }
 }

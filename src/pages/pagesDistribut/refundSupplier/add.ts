@@ -107,9 +107,9 @@ class RefundSupplierLine extends SuppliedLine {
   fields() {
     const inUnits = (stock: unknown) => countFormat(fromSmallUnits(stock, this.goodMsg.ratio) ?? stock)
     return [
-      { ...quantity('stockCount', '库存数量', false), show: inUnits },
-      quantity('stockCount', '库存数量(小单位)', false),
-      quantity('count', '退货数量'),
+      quantity('库存数量', 'stockCount', { typed: false, show: inUnits }),
+      quantity('库存数量(小单位)', 'stockCount', { typed: false }),
+      quantity('退货数量'),
       ...this.prices,
     ]
   }

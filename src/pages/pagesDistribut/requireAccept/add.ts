@@ -102,10 +102,10 @@ class AcceptedLine extends LinePopup<Acceptance> {
     const { count, confirmCount, ratio } = this.goodMsg
     const pieces = (value: unknown) => () => countFormat(smallUnits(value, ratio))
     return [
-      quantity('count', '要货数量', false),
-      quantity('confirmCount', '验收数量'),
-      { ...quantity('totalCount', '要货数量（小单位）', false), show: pieces(count) },
-      { ...quantity('totalCheckCount', '验收数量（小单位）', false), show: pieces(confirmCount) },
+      quantity('要货数量', 'count', { typed: false }),
+      quantity('验收数量', 'confirmCount'),
+      quantity('要货数量（小单位）', 'totalCount', { typed: false, show: pieces(count) }),
+      quantity('验收数量（小单位）', 'totalCheckCount', { typed: false, show: pieces(confirmCount) }),
     ]
   }
 }

@@ -93,6 +93,6 @@ class RequireSupplierLine extends SuppliedLine {
   override readonly needsDate = true
 
   fields() {
-    return [quantity('count', '采购数量'), ...this.prices]
+    return [quantity('采购数量'), ...this.prices]
   }
 }

@@ -20,12 +20,12 @@ export class HighReturnLowAdvanceLine extends PricedPopup {
     const { updatePrice, updateAmount } = this.page.settingForm
     const { outAmount, inAmount } = this.goodMsg
     return [
-      quantity('count', '退货数量'),
-      { ...amount(false, 'amount', '出入库金额差额'), show: () => money($calculate.jian(outAmount, inAmount)) },
-      price(Boolean(updatePrice), 'outPrice', '退货单价'),
-      amount(Boolean(updateAmount), 'outAmount', '退货金额小计'),
-      price(Boolean(updatePrice), 'inPrice', '入库单价'),
-      amount(Boolean(updateAmount), 'inAmount', '入库金额小计'),
+      quantity('退货数量'),
+      amount('出入库金额差额', 'amount', { show: () => money($calculate.jian(outAmount, inAmount)) }),
+      price('退货单价', 'outPrice', { typed: Boolean(updatePrice) }),
+      amount('退货金额小计', 'outAmount', { typed: Boolean(updateAmount) }),
+      price('入库单价', 'inPrice', { typed: Boolean(updatePrice) }),
+      amount('入库金额小计', 'inAmount', { typed: Boolean(updateAmount) }),
     ]
   }
 

@@ -28,12 +28,12 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
     const { storeInOrderUpdatePrice, storeInOrderUpdateAmount } = this.page.settingForm
     const { enabled } = this.rules
     return [
-      quantity('count', '采购数量'),
-      quantity('giftCount', '赠送数量'),
-      price(Boolean(enabled && storeInOrderUpdatePrice), 'price', '采购单价'),
-      amount(Boolean(enabled && storeInOrderUpdateAmount)),
-      amount(false, 'salePrice', '原零售价', null),
-      amount(true, 'salePrice2', '现零售价', null),
+      quantity('采购数量'),
+      quantity('赠送数量', 'giftCount'),
+      price('采购单价', 'price', { typed: Boolean(enabled && storeInOrderUpdatePrice) }),
+      amount('金额小计', 'amount', { typed: Boolean(enabled && storeInOrderUpdateAmount) }),
+      amount('原零售价', 'salePrice', { kind: null }),
+      amount('现零售价', 'salePrice2', { typed: true, kind: null }),
     ]
   }
 

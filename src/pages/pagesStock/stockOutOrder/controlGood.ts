@@ -8,10 +8,10 @@ export class StockOutOrderLine extends PurchaseLine {
   fields() {
     const { storeOutOrderUpdatePrice, storeOutOrderUpdateAmount } = this.page.settingForm
     return [
-      quantity('stockCount', '库存数量', false),
-      quantity('count', '退货数量'),
-      price(Boolean(storeOutOrderUpdatePrice), 'price', '退货单价'),
-      amount(Boolean(storeOutOrderUpdatePrice && storeOutOrderUpdateAmount)),
+      quantity('库存数量', 'stockCount', { typed: false }),
+      quantity('退货数量'),
+      price('退货单价', 'price', { typed: Boolean(storeOutOrderUpdatePrice) }),
+      amount('金额小计', 'amount', { typed: Boolean(storeOutOrderUpdatePrice && storeOutOrderUpdateAmount) }),
     ]
   }
 }

@@ -22,7 +22,7 @@ class PickUpLine extends LinePopup {
   readonly title = '设定提货数量'
 
   fields() {
-    return [quantity('saleCount', '销售数量', false), quantity('count', '提货数量')]
+    return [quantity('销售数量', 'saleCount', { typed: false }), quantity('提货数量')]
   }
 
   protected override refusal() {

@@ -9,10 +9,10 @@ export class StockInitLine extends PricedPopup {
 
   fields() {
     return [
-      quantity('count', '期初库存'),
-      quantity('totalCount', '小单位数量'),
-      price(true, 'price', '成本价'),
-      amount(true),
+      quantity('期初库存'),
+      quantity('小单位数量', 'totalCount'),
+      price('成本价'),
+      amount('金额小计', 'amount', { typed: true }),
     ]
   }
 

@@ -13,7 +13,11 @@ export class MaterialLine extends PricedPopup<GoodsProcess> {
   override readonly smallUnit = 'totalCount'
 
   fields() {
-    return [quantity('count', '扣除数量'), quantity('stockCount', '库存数量', false), price(false, 'price', '库存单价')]
+    return [
+      quantity('扣除数量'),
+      quantity('库存数量', 'stockCount', { typed: false }),
+      price('库存单价', 'price', { typed: false }),
+    ]
   }
 
   override choices() {

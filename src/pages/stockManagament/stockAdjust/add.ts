@@ -64,10 +64,10 @@ class AdjustPopup extends PricedPopup {
   }
   fields() {
     return [
-      { ...quantity('sysStockCount', '库存数量', false), show: (count: unknown) => ifKnown(count, countFormat) },
-      quantity('count', '调整数量'),
-      price(true, 'price', '调整单价'),
-      amount(true),
+      quantity('库存数量', 'sysStockCount', { typed: false, show: (count: unknown) => ifKnown(count, countFormat) }),
+      quantity('调整数量'),
+      price('调整单价'),
+      amount('金额小计', 'amount', { typed: true }),
     ]
   }
   override choices() {

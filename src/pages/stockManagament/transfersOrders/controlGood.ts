@@ -9,8 +9,11 @@ export class TransferLine extends PricedPopup {
 
   fields() {
     const { count, ratio } = this.goodMsg
-    const small = { ...quantity('adjustCount', '小单位数量', false), show: () => countFormat(smallUnits(count, ratio)) }
-    return [quantity('count', '调拨数量'), small, price(false, 'price', '调拨单价'), amount()]
+    const small = quantity('小单位数量', 'adjustCount', {
+      typed: false,
+      show: () => countFormat(smallUnits(count, ratio)),
+    })
+    return [quantity('调拨数量'), small, price('调拨单价', 'price', { typed: false }), amount()]
   }
 
   override start() {

@@ -154,15 +154,15 @@ class AcceptedLine extends LinePopup<TransferAcceptance> {
     const { count, ratio, totalCount } = this.goodMsg
     const sent = isMissing(totalCount) ? smallUnits(count, ratio) : totalCount
     return [
-      quantity('applyCount', '申请数量', false),
-      quantity('count', '配送数量', false),
-      quantity('confirmCount', '验收数量', Boolean(branchTransferAcceptUpdateConfirmCount)),
-      quantity('applyTotalCount', '要货数量合计', false),
-      { ...quantity('totalCount', '配送数量合计', false), show: () => countFormat(sent) },
-      quantity('totalCheckCount', '验收数量合计', false),
-      price(false, 'price', '配送单价'),
-      amount(false, 'amount', '配送金额小计'),
-      amount(false, 'confirmAmount', '验收金额小计'),
+      quantity('申请数量', 'applyCount', { typed: false }),
+      quantity('配送数量', 'count', { typed: false }),
+      quantity('验收数量', 'confirmCount', { typed: Boolean(branchTransferAcceptUpdateConfirmCount) }),
+      quantity('要货数量合计', 'applyTotalCount', { typed: false }),
+      quantity('配送数量合计', 'totalCount', { typed: false, show: () => countFormat(sent) }),
+      quantity('验收数量合计', 'totalCheckCount', { typed: false }),
+      price('配送单价', 'price', { typed: false }),
+      amount('配送金额小计'),
+      amount('验收金额小计', 'confirmAmount'),
     ]
   }
 

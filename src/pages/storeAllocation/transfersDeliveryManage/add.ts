@@ -152,7 +152,11 @@ class DeliveredLine extends TransferLine<TransferDelivery> {
   protected readonly typesAmount = true
 
   override fields() {
-    return [quantity('applyCount', '申请数量', false), price(false, 'applyAmount', '申请金额'), ...super.fields()]
+    return [
+      quantity('申请数量', 'applyCount', { typed: false }),
+      price('申请金额', 'applyAmount', { typed: false }),
+      ...super.fields(),
+    ]
   }
   override choices() {
     return [{ label: '库存数量', text: inStock(this.goodMsg) }, ...super.choices()]
@@ -223,6 +227,6 @@ class DeliveryReview extends TransferDelivery {
 class ReviewedLine extends DeliveredLine {
   override fields() {
     const [applied, worth, ...own] = super.fields()
-    return [applied!, worth!, quantity('confirmCount', '验收数量', false), ...own]
+    return [applied!, worth!, quantity('验收数量', 'confirmCount', { typed: false }), ...own]
   }
 }

@@ -57,8 +57,8 @@ export class SettleLine extends LinePopup {
 
   fields() {
     return [
-      amount(true, 'currentAmount', '本次结算金额', null),
-      amount(true, 'currentGiftAmount', '本次优惠金额', null),
+      amount('本次结算金额', 'currentAmount', { typed: true, kind: null }),
+      amount('本次优惠金额', 'currentGiftAmount', { typed: true, kind: null }),
     ]
   }
   override choices() {

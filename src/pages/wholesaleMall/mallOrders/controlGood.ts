@@ -3,7 +3,7 @@ import { money, toNumber } from '@/common/number-format'
 import { amount, type LineField, LinePopup, type PopupField } from '@/documents/goods/line-popup'
 import { isMissing } from '@/rules/amounts'
 
-const counted = (key: LineField, label: string, typed: boolean): PopupField => ({
+const counted = (label: string, key: LineField, typed: boolean): PopupField => ({
   key,
   label,
   typed,
@@ -18,12 +18,12 @@ export class MallOrderLine extends LinePopup {
 
   protected fields() {
     return [
-      counted('count', 'SPU数量', true),
-      counted('totalCount', '商品数量', false),
-      amount(false, 'shouldAmount', '应收金额'),
-      amount(false, 'giftAmount', '优惠金额'),
-      amount(true, 'realAmount', '实收金额'),
-      { ...amount(true, 'avgPrice', '实际单价'), show: money },
+      counted('SPU数量', 'count', true),
+      counted('商品数量', 'totalCount', false),
+      amount('应收金额', 'shouldAmount'),
+      amount('优惠金额', 'giftAmount'),
+      amount('实收金额', 'realAmount', { typed: true }),
+      amount('实际单价', 'avgPrice', { typed: true, show: money }),
     ]
   }
 

@@ -8,9 +8,9 @@ export default class DeliveryPriceAdjust extends PriceAdjustment {
   readonly kept = ['purchasePrice', ...levels('deliveryPrice', 4)] as const
   readonly popupTitle = '设定配送价'
   readonly popupRows = [
-    priced('deliveryPrice1', '现配送价1 （'),
-    priced('deliveryPrice2', '现配送价2（ '),
-    priced('deliveryPrice3', '现配送价3（'),
+    priced('现配送价1 （', 'deliveryPrice1'),
+    priced('现配送价2（ ', 'deliveryPrice2'),
+    priced('现配送价3（', 'deliveryPrice3'),
   ]
   protected readonly cardRows = [
     ['现配送价1：', 'deliveryPrice1'],

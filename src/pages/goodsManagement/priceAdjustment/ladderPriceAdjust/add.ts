@@ -78,10 +78,10 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   get popupRows(): readonly PriceRow[] {
     const { from, grants } = this.type
     return this.shownLevels.flatMap(at => [
-      levelFrom(`ladderCount${at}`, `现${from}${at}（`),
-      ...(grants === 'price' ? [changed(`ladderPrice${at}`, `现阶梯价${at}（`)] : []),
-      ...(grants === 'discount' ? [percent(`ladderPrice${at}`, `现折扣率${at}（`)] : []),
-      ...(grants === 'own' ? [] : [percent(`ladderPoint${at}`, `现扣点率${at}（`)]),
+      levelFrom(`现${from}${at}（`, `ladderCount${at}`),
+      ...(grants === 'price' ? [changed(`现阶梯价${at}（`, `ladderPrice${at}`)] : []),
+      ...(grants === 'discount' ? [percent(`现折扣率${at}（`, `ladderPrice${at}`)] : []),
+      ...(grants === 'own' ? [] : [percent(`现扣点率${at}（`, `ladderPoint${at}`)]),
     ])
   }
   protected get cardRows() {

@@ -10,12 +10,12 @@ export default class PointsAdjust extends PriceAdjustment {
   ]
   readonly popupTitle = '设定积分兑换'
   readonly popupRows = [
-    priced('vipPrice', '现会员价1（ '),
-    changed('vipPoint', '现兑换积分1（ '),
-    priced('vipPrice2', '现会员价2（'),
-    changed('vipPoint2', '现兑换积分2（ '),
-    priced('vipPrice3', '现会员价3（ '),
-    changed('vipPoint3', '现兑换积分3（ '),
+    priced('现会员价1（ ', 'vipPrice'),
+    changed('现兑换积分1（ ', 'vipPoint'),
+    priced('现会员价2（', 'vipPrice2'),
+    changed('现兑换积分2（ ', 'vipPoint2'),
+    priced('现会员价3（ ', 'vipPrice3'),
+    changed('现兑换积分3（ ', 'vipPoint3'),
   ]
   protected readonly cardRows = memberPrices
 

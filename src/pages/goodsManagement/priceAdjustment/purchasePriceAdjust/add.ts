@@ -8,7 +8,7 @@ export default class PurchasePriceAdjust extends PriceAdjustment {
   protected override readonly flag = 'havePurchasePrice'
   readonly kept = ['price', 'wxPrice', 'purchasePrice'] as const
   readonly popupTitle = '设定进货价'
-  readonly popupRows = [purchase(), before('price', '零售价')]
+  readonly popupRows = [purchase(), before('零售价', 'price')]
   protected readonly cardRows = [['进货价：', 'purchasePrice']] as const
 
   override control(operation: LineOperation) {

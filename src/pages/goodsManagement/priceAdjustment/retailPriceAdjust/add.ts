@@ -10,12 +10,12 @@ export default class RetailPriceAdjust extends PriceAdjustment {
   ]
   readonly popupTitle = '设定零售价'
   readonly popupRows = [
-    before('price', '原零售价'),
-    value('price', '现零售价'),
+    before('原零售价', 'price'),
+    value('现零售价', 'price'),
     margin('price'),
     markup('price'),
-    rate('pointVal', '现扣点率（ '),
-    rate('specialPointVal', '现活动扣点率（ '),
+    rate('现扣点率（ ', 'pointVal'),
+    rate('现活动扣点率（ ', 'specialPointVal'),
   ]
   override readonly capped = ['pointVal', 'specialPointVal'] as const
   override readonly titleList = ['商品/条码', '原零售价', '现零售价'] as const

@@ -3,9 +3,9 @@ import { PriceAdjustment } from '../price-edit'
 import { levelFrom, type PriceRow, priced, rate } from '../price-popup'
 
 const level = (at: 1 | 2 | 3): PriceRow[] => [
-  levelFrom(`ladderCount${at}`, `现阶梯数量${at}（`),
-  priced(`ladderPrice${at}`, `现阶梯价${at}（`),
-  rate(`ladderPoint${at}`, `现扣点率${at}（`),
+  levelFrom(`现阶梯数量${at}（`, `ladderCount${at}`),
+  priced(`现阶梯价${at}（`, `ladderPrice${at}`),
+  rate(`现扣点率${at}（`, `ladderPoint${at}`),
 ]
 
 /** What a goods costs from a quantity on. */

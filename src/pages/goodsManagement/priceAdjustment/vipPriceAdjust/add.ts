@@ -10,12 +10,12 @@ export default class VipPriceAdjust extends PriceAdjustment {
   ]
   readonly popupTitle = '设定会员价'
   readonly popupRows = [
-    priced('vipPrice', '现会员价1（ '),
-    rate('vipPointVal', '现扣点率1（ '),
-    priced('vipPrice2', '现会员价2（'),
-    rate('vipPointVal2', '现扣点率2（ '),
-    priced('vipPrice3', '现会员价3（ '),
-    rate('vipPointVal3', '现扣点率3（ '),
+    priced('现会员价1（ ', 'vipPrice'),
+    rate('现扣点率1（ ', 'vipPointVal'),
+    priced('现会员价2（', 'vipPrice2'),
+    rate('现扣点率2（ ', 'vipPointVal2'),
+    priced('现会员价3（ ', 'vipPrice3'),
+    rate('现扣点率3（ ', 'vipPointVal3'),
   ]
   override readonly capped = ['vipPointVal', 'vipPointVal2', 'vipPointVal3'] as const
   protected readonly cardRows = memberPrices

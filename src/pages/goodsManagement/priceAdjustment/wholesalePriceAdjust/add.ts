@@ -7,12 +7,12 @@ export default class WholesalePriceAdjust extends PriceAdjustment {
   readonly kept = [...levels('wholesalePrice', 4), ...levels('wholesalePointVal', 4), 'purchasePrice'] as const
   readonly popupTitle = '设定批发价'
   readonly popupRows = [
-    priced('wholesalePrice1', '现批发价1（ '),
-    rate('wholesalePointVal1', '现扣点率1（ '),
-    priced('wholesalePrice2', '现批发价2（ '),
-    rate('wholesalePointVal2', '现扣点率2（ '),
-    priced('wholesalePrice3', '现批发价3（ '),
-    rate('wholesalePointVal3', '现扣点率3（ '),
+    priced('现批发价1（ ', 'wholesalePrice1'),
+    rate('现扣点率1（ ', 'wholesalePointVal1'),
+    priced('现批发价2（ ', 'wholesalePrice2'),
+    rate('现扣点率2（ ', 'wholesalePointVal2'),
+    priced('现批发价3（ ', 'wholesalePrice3'),
+    rate('现扣点率3（ ', 'wholesalePointVal3'),
   ]
   override readonly capped = levels('wholesalePointVal', 3)
   protected readonly cardRows = [

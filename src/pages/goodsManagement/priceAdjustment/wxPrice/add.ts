@@ -18,8 +18,8 @@ export default class WxPrice extends PriceAdjustment {
   readonly kept: readonly Adjusted[] = ['wxPrice', 'purchasePrice', 'deliveryPrice', 'pointVal']
   readonly popupTitle = '设定商城价'
   readonly popupRows = [
-    before('wxPrice', '原商城价'),
-    value('wxPrice', '现商城价'),
+    before('原商城价', 'wxPrice'),
+    value('现商城价', 'wxPrice'),
     partnerRate('oldPointVal', '原扣点率'),
     partnerRate('pointVal', '现扣点率'),
     margin('wxPrice'),

@@ -1,6 +1,6 @@
 import { byStatus } from '@/common/http'
 import { HIDDEN, toNumber, whole } from '@/common/number-format'
-import { hidesPrice } from '@/common/session'
+import { hidesPrice, type PriceKind } from '@/common/session'
 import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import type { LineField, Note, PopupChoice, PopupField } from '@/documents/goods/line-popup'
 import { percent, rate, TermsPopup } from '../discount-popup'
@@ -29,12 +29,18 @@ class SpecialPricePopup extends TermsPopup<SpecialPrices> {
   }
 
   protected fields(): PopupField[] {
-    const price = (key: LineField, label: string): PopupField => ({ key, label, show: whole, typed: true })
+    const price = (label: string, key: LineField, kind?: PriceKind): PopupField => ({
+      key,
+      label,
+      kind,
+      show: whole,
+      typed: true,
+    })
     return [
       ...(isPriced(this.goodMsg)
-        ? [{ ...price('purchasePrice', '活动进价'), kind: 'PURCHASE_PRICE' as const }, price('price', '活动特价')]
+        ? [price('活动进价', 'purchasePrice', 'PURCHASE_PRICE'), price('活动特价', 'price')]
         : []),
-      ...(isRated(this.goodMsg) ? [rate('specialPointVal', '活动扣点率')] : []),
+      ...(isRated(this.goodMsg) ? [rate('活动扣点率', 'specialPointVal')] : []),
       ...this.limits(),
     ]
   }
