@@ -21,6 +21,6 @@ test.each<[KeypadKey, Parameters<typeof pressKey>[1], string | undefined]>([
 })
 
 test('a count of whole things takes no decimal point', () => {
-  expect(pressKey('.', '12', 'discountCount')).toBe('12')
-  expect(pressKey('.', '', 'discountCount')).toBe('')
+  expect(pressKey('.', '12', true)).toBe('12')
+  expect(pressKey('.', '', true)).toBe('')
 })

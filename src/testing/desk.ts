@@ -104,7 +104,7 @@ export function shown(component: Component): Promise<Dialog> {
           `no such dialog; shown: ${JSON.stringify(dialogs.map(dialog => dialog.props.text ?? dialog.props.title))}`,
         ),
       )
-    }, 3000)
+    }, 15_000)
     const stop = watch(
       () => dialogs[dialogs.length - 1],
       top => {
@@ -132,7 +132,7 @@ export async function say(yes: boolean): Promise<unknown> {
 
 /** Presses one key of the keypad after the other. */
 export async function press(popup: LinePopup, keys: string): Promise<void> {
-  for (const key of keys) await popup.changeValue(pressKey(key as KeypadKey, popup.typing, popup.focusKey) ?? '')
+  for (const key of keys) await popup.changeValue(pressKey(key as KeypadKey, popup.typing, popup.whole) ?? '')
 }
 
 /** What is typed into a line: by its figures, each time what the keypad then holds. A figure without a text is only tapped. */

@@ -200,7 +200,7 @@ test('who only looks changes nothing: not after a task, nor by its questions; he
   await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1, msg: '审核失败' } } })
   const watched = await view(id)
   expect(watched.bar()).toEqual([])
-  await vi.waitFor(() => expect([watched.task, watched.state]).toEqual([undefined, '3']), 3000)
+  await vi.waitFor(() => expect([watched.task, watched.state]).toEqual([undefined, '3']))
   watched.editGood(0, { ...biscuit, count: '9' })
   expect(watched.state).toBe('3')
 
@@ -231,7 +231,7 @@ test('who only looks changes nothing: not after a task, nor by its questions; he
   await desk.order('on', { path: '/callback', drop: true })
   await Promise.all([press('召回单据'), say(true)])
   expect([approver.state, approver.form.state]).toEqual(['1', 'NOAUDIT'])
-}, 10_000)
+})
 
 test('a refused save says why and keeps what was typed', async () => {
   const page = await filled()
@@ -276,8 +276,8 @@ test('a server task holds the document until its outcome is known, whatever beco
   const sent = await desk.requests('vouchers/create')
   await reopened.saveOrder('NOAUDIT')
   expect([reopened.readonly, await desk.requests('vouchers/create')]).toEqual([true, sent])
-  await vi.waitFor(() => expect([reopened.readonly, reopened.tableData.length]).toEqual([false, 2]), 5000)
-}, 15_000)
+  await vi.waitFor(() => expect([reopened.readonly, reopened.tableData.length]).toEqual([false, 2]))
+})
 
 test('lines without a quantity go before an audit, and the rest is saved first', async () => {
   const page = await saved([biscuit, soap])

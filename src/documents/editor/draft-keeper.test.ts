@@ -92,7 +92,7 @@ test('neither a task that still runs nor goods that only others may clean take k
   await desk.order('on', { path: '/update', reply: { content: { asyncTaskId: 'T' } }, merge: true })
   await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1 } } })
   const again = await resume(draft)
-  await vi.waitFor(() => expect([again.task, again.tableData.length, again.state]).toEqual([undefined, 2, '1']), 3000)
+  await vi.waitFor(() => expect([again.task, again.tableData.length, again.state]).toEqual([undefined, 2, '1']))
 
   Object.assign(again, { exceptionGoods: 'close' })
   await Promise.all([again.exceptions.show({}), answer(DkCkOdGoods)])
@@ -212,7 +212,7 @@ test.each([
   endSession()
   if (order === 'on') await saved
   const again = await resume(draft)
-  await vi.waitFor(() => expect([again.tableData[0]?.count, again.unsaved]).toEqual(['9', true]), 3000)
+  await vi.waitFor(() => expect([again.tableData[0]?.count, again.unsaved]).toEqual(['9', true]))
   expect(dialogs.length).toBe(0)
   await vi.waitFor(() => expect(stored.get(`${draft.id}/`)).toContain('"saving":false'))
   endSession()

@@ -32,6 +32,8 @@ export interface PopupField {
   typed?: boolean
   /** Says how many: once emptied and left, it may count as none. */
   counts?: boolean
+  /** Counts whole things. */
+  whole?: boolean
   /** Which kind of price it tells: the line's own, another, or none that could be hidden. */
   kind?: PriceKind | 'line' | null
 }
@@ -141,6 +143,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   /** The focused field holds a value that the next key replaces. */
   get marked(): boolean {
     return this.replaces && this.focusKey !== '' && isSet(this.goodMsg[this.focusKey])
+  }
+  /** Whether the focused field takes no decimal point. */
+  get whole(): boolean {
+    return Boolean(this.fields().find(({ key }) => key === this.focusKey)?.whole)
   }
   /** The keypad's text for the focused field. */
   get typing(): string {

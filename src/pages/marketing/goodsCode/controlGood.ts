@@ -19,7 +19,13 @@ export class DiscountLine extends LinePopup {
   fields() {
     return [
       { key: 'discountRate', label: '折扣率', show: (rate: unknown) => `${money(rate)}%`, typed: true },
-      { key: 'discountCount', label: '折扣码数量', show: (count: unknown) => String(count || 0), typed: true },
+      {
+        key: 'discountCount',
+        label: '折扣码数量',
+        show: (count: unknown) => String(count || 0),
+        typed: true,
+        whole: true,
+      },
     ] as const satisfies ReturnType<LinePopup['fields']>
   }
 
