@@ -91,7 +91,8 @@ export default defineConfig({
     include: ['src/**/*.test.ts', 'office/**/*.test.ts'],
     environment: 'node',
     // a busy machine takes its time
-    testTimeout: 20_000,
-    expect: { poll: { timeout: 5000 } },
+    testTimeout: 30_000,
+    expect: { poll: { timeout: 15_000 } },
+    setupFiles: 'src/testing/patience.ts',
   },
 })

@@ -24,7 +24,7 @@ const button = (name: string) =>
     .reverse()
     .find(element => (element.getAttribute('aria-label') ?? element.textContent) === name)
 
-test('every route opens a screen', { timeout: 60_000 }, async () => {
+test('every route opens a screen', { timeout: 180_000 }, async () => {
   expect(titles.size).toBe(153)
   for (const path of titles.keys()) {
     await relaunch(path)

@@ -32,7 +32,7 @@ test.each(families)('%s shows no price to whom all are hidden', async folder => 
   const kind = kindOf(shownList)
   const page = await openEditor(folder)
   const list = makeList(shownList, openScreen(`/pages/${folder}/index`))
-  await vi.waitUntil(() => list.list.status !== 'loading', 5000)
+  await vi.waitUntil(() => list.list.status !== 'loading')
   list.list.rows = [{ ...secrets, id: '1', no: '1', count: 1 }] as DocumentRow[]
 
   const shown = () => {

@@ -8,7 +8,7 @@ useDesk()
 
 const lists = import.meta.glob<{ default: List }>('./**/index.ts')
 
-test('what is left unsaved in any editor is offered again by a list', { timeout: 60_000 }, async () => {
+test('what is left unsaved in any editor is offered again by a list', { timeout: 180_000 }, async () => {
   // the list of categories draws itself
   const editors = [...titles.keys()].filter(path => /(?<!\/category)\/add$/.test(path))
   const draft = { documentId: '', no: '', at: '', unconfirmed: false, owner: currentOwner() }

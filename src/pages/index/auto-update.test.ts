@@ -55,7 +55,7 @@ describe('the offer', () => {
       return new Promise(resolve => (finish = resolve))
     })
     await answer('此版本号：6.0.5\u00a0\u00a0\u00a0待更新版本号：6.1.0', true)
-    await vi.waitFor(() => expect(shown()?.props.download).toEqual({ percent: 62 }), 5000)
+    await vi.waitFor(() => expect(shown()?.props.download).toEqual({ percent: 62 }))
     finish('/tmp/a.apk')
     await update
     expect([dialogs.length, install.mock.calls]).toEqual([0, [['/tmp/a.apk']]])

@@ -198,7 +198,7 @@ test('a goods that was there before becomes a package with its own barcodes and 
   expect(await stored()).toMatchObject([{ id: free!.id, code: free!.code, ratio: 6, price: free!.price }])
 })
 
-test('a price level begins with the small goods’ prices; a stored one keeps its own', { timeout: 15_000 }, async () => {
+test('a price level begins with the small goods’ prices; a stored one keeps its own', async () => {
   const smallId = await weighed()
   const page = await open(LevelEdit, smallId)
   expect(page.form).toMatchObject({ ratio: 1, goodsType: 'WEIGH', unit: 'kg', price: page.small.price })

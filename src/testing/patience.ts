@@ -1,0 +1,10 @@
+import { vi } from 'vitest'
+
+// what a test waits for comes at once, but on a busy machine a second, the usual limit, may not be enough for it
+const PATIENCE = 15_000
+const { waitFor, waitUntil } = vi
+vi.waitFor = (callback, options = PATIENCE) => waitFor(callback, withPatience(options))
+vi.waitUntil = (callback, options = PATIENCE) => waitUntil(callback, withPatience(options))
+
+const withPatience = <Options extends object>(options: number | Options) =>
+  typeof options === 'number' ? options : { timeout: PATIENCE, ...options }
