@@ -108,7 +108,6 @@ test('many barcodes and large amounts stay readable on a small phone', async ({ 
   await page.keyboard.type('100003')
   await page.keyboard.press('Enter')
   await page.getByRole('tab', { name: '库存信息' }).click()
-  await page.getByRole('button', { name: /^店/ }).click()
 
   const figure = page.getByText('1234567.89')
   const countLines = ({ firstChild }: Node) => {
