@@ -221,6 +221,31 @@ test.each([
   expect(await say(false)).toBe('单据已被他人修改，是否以未保存的内容继续?')
 })
 
+test.each([false, true])(
+  'a colleague’s discount is asked about, whether a save was lost before it: %s',
+  async isLost => {
+    const family = 'marketing/marketingList/PZJZK'
+    const wholeStore = { id: '9003' }
+    const discount = async (rate: string) => {
+      const page = await open(wholeStore, family)
+      await page.apply({ header: { rules: { ...page.form.rules, discount: rate } } })
+      return page
+    }
+    const page = await discount('80')
+    const draft = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
+    const again = () => open({ ...wholeStore, draft: draft.id }, family)
+    if (isLost) {
+      await desk.order('on', { method: 'POST', path: 'promotionActivity/create', drop: true })
+      await page.saveOrder('NOAUDIT')
+      await vi.waitFor(() => expect(stored.get(`${draft.id}/`)).toContain('"saving":true'))
+    }
+    endSession()
+    await (await discount('70')).saveOrder('NOAUDIT')
+    const { form } = await again()
+    expect([await say(false), form.rules?.discount]).toEqual([expect.stringContaining('是否以未保存的内容继续'), '70'])
+  },
+)
+
 test('a document that others have gone on with: approved it is only shown, changed the user decides', async () => {
   const add = (voucher = {}) =>
     desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: { ...header, ...voucher }, details: [biscuit] })

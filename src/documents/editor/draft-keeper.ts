@@ -49,8 +49,9 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   protected clash({ form, base, saving }: Head, lines: GoodsLine[]): string | undefined {
     const { selectId, base: now, form: told, headerRows, tableData, setsPrices } = this.page
     if (!selectId || base === now) return undefined
-    // his own save may have arrived after he had left
-    const isStored = headerRows.every(({ field }) => isAlike(form[field], told[field]))
+    // his own save may have arrived after he had left; a row may show a part of its field only
+    const fields = headerRows.map(({ field }) => field.split('.')[0] as keyof VoucherHeader)
+    const isStored = saving && fields.every(field => isAlike(form[field], told[field]))
     if (isStored && areStored(lines, tableData, setsPrices)) return undefined
     return base ? changedBy(saving) : '单据可能已被他人修改'
   }
