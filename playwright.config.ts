@@ -9,6 +9,8 @@ export default defineConfig({
   testDir: 'tests',
   outputDir: `test-results/${new URL(address).port}`,
   fullyParallel: true,
+  // a test waits for its browser half of the time
+  workers: '75%',
   forbidOnly: !!process.env.CI,
   retries: process.env.CI ? 1 : 0,
   // a slow or busy machine takes its time
@@ -28,6 +30,7 @@ export default defineConfig({
   webServer: {
     command: `npx vite preview --bypass-lock --strictPort --host 127.0.0.1 --port ${new URL(address).port} --outDir ${process.env.TEST_DIST ?? 'dist'}`,
     url: address,
-    reuseExistingServer: !process.env.CI,
+    // a build of its own needs a server of its own
+    reuseExistingServer: !process.env.CI && !process.env.TEST_DIST,
   },
 })

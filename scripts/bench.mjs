@@ -9,7 +9,7 @@ if (!run('npx', ['vite', 'build', '--logLevel', 'warn'])) process.exit(1)
 const { preview } = await import('vite')
 const { chromium } = await import('@playwright/test')
 
-const server = await preview({ root, preview: { port: 4190 } })
+const server = await preview({ root, preview: { host: '127.0.0.1', port: 4190 } })
 const browser = await chromium.launch({ executablePath: await provideBrowser() })
 const address = server.resolvedUrls.local[0]
 

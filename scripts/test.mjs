@@ -1,5 +1,6 @@
 // Everything that a change has to pass. Ends with how many tests passed and failed.
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { provideBrowser } from './browser.mjs'
@@ -10,6 +11,7 @@ installPackages()
 const reports = mkdtempSync(join(tmpdir(), 'tests-'))
 const failures = []
 const counted = { passed: 0, failed: 0, skipped: 0 }
+let again = 0
 
 function step(name, args, env) {
   console.log(`\n— ${name} —`)
@@ -30,6 +32,17 @@ function count(report, read) {
   }
 }
 
+/** The first free port from this one on: another run, or another program, may have it. */
+async function freePort(port) {
+  const server = createServer()
+  const free = await new Promise(resolve => {
+    server.once('error', () => resolve(false)).listen(port, '127.0.0.1', () => resolve(true))
+  })
+  if (!free) return freePort(port + 1)
+  await new Promise(resolve => server.close(resolve))
+  return port
+}
+
 step('Type check', ['vue-tsc', '--noEmit'])
 step('Lint', ['biome', 'check', '--error-on-warnings'])
 
@@ -41,17 +54,23 @@ count(unit, report => ({
   skipped: report.numPendingTests + report.numTodoTests,
 }))
 
-if (step('Build', ['vite', 'build', '--logLevel', 'warn'])) {
+// a run beside this one, or a build for a server, doesn't change what is tested here
+const built = join(reports, 'dist')
+if (step('Build', ['vite', 'build', '--logLevel', 'warn', '--outDir', built, '--emptyOutDir'])) {
   const browser = await provideBrowser()
   if (browser) {
     const pages = join(reports, 'browser.json')
-    const env = { CHROMIUM_PATH: browser, PLAYWRIGHT_JSON_OUTPUT_FILE: pages }
+    const env = {
+      CHROMIUM_PATH: browser,
+      PLAYWRIGHT_JSON_OUTPUT_FILE: pages,
+      TEST_DIST: built,
+      TEST_PORT: process.env.TEST_PORT ?? String(await freePort(4180)),
+    }
     step('Browser tests', ['playwright', 'test', '--reporter=list,json'], env)
-    count(pages, ({ stats }) => ({
-      passed: stats.expected + stats.flaky,
-      failed: stats.unexpected,
-      skipped: stats.skipped,
-    }))
+    count(pages, ({ stats }) => {
+      again = stats.flaky
+      return { passed: stats.expected + stats.flaky, failed: stats.unexpected, skipped: stats.skipped }
+    })
   } else {
     failures.push('Browser tests: install Chromium or Chrome, or name one in CHROMIUM_PATH')
   }
@@ -60,5 +79,6 @@ if (step('Build', ['vite', 'build', '--logLevel', 'warn'])) {
 rmSync(reports, { recursive: true })
 console.log(failures.length > 0 ? `\nFailed: ${failures.join(', ')}` : '\nEverything passed')
 const skipped = counted.skipped > 0 ? `, ${counted.skipped} skipped` : ''
+if (again > 0) console.log(`${again} passed only at the second try`)
 console.log(`${counted.passed} passed, ${counted.failed} failed${skipped}`)
 process.exitCode = failures.length > 0 ? 1 : 0

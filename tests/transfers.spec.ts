@@ -36,6 +36,8 @@ test('transfer: out of a batch, from one location to another, with what the way 
     await document.batch('设定调拨信息')
     await document.enter()
     for (const location of locations) {
+      // one location serves one goods only: the sheet comes anew
+      if (location === 'A2') await expect(page.getByText(/^库位【A1】已被商品/)).toBeVisible()
       await expect(document.sheet('选择库位').getByLabel('调入仓库库位')).toBeFocused()
       await page.keyboard.type(location)
       await page.keyboard.press('Enter')

@@ -45,7 +45,7 @@ export async function bench({ browser, address }) {
   const outDir = mkdtempSync(join(tmpdir(), 'vue-alone-'))
   const project = { root: fileURLToPath(new URL('vue-alone', import.meta.url)), configFile: false, logLevel: 'warn' }
   await build({ ...project, build: { outDir, emptyOutDir: true, target: 'chrome80' } })
-  const server = await preview({ ...project, build: { outDir }, preview: { port: 4191 } })
+  const server = await preview({ ...project, build: { outDir }, preview: { host: '127.0.0.1', port: 4191 } })
   try {
     const rows = {
       'Login screen': await measure(browser, address),
