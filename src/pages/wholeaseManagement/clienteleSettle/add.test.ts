@@ -163,6 +163,17 @@ test('what a colleague has settled whole goes, and is named; the rest can be set
   expect([toldAgain, saved.state, lineOf(saved, stays)]).toEqual([expect.stringContaining('已结清'), '2', undefined])
 })
 
+test('what only this very settlement holds stays, also where the look-up leaves it out', async () => {
+  const [mine, gone] = [await sold(50), await sold(20)]
+  const id = await settled({ [mine]: 30, [gone]: 20 }, 'NORMAL')
+  await settled({ [gone]: 20 })
+  const page = await opened({ id })
+  await desk.order('on', { path: 'queryNoSettleOrders', reply: { status: 2000, success: true, content: [] } })
+  const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
+  expect(told).not.toContain(lineOf(page, mine).name)
+  expect([page.state, page.tableData.map(line => Number(line.currentAmount))]).toEqual(['2', [30]])
+})
+
 test('lines that are taken up again are those of the days that were kept', async () => {
   const id = await sold(100)
   const before = await begun()

@@ -187,8 +187,18 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return { merchantId, customerId, startTime, endTime }
   }
 
-  private fetchOpen(sought: Sought): Promise<ResponseEnvelope<GoodsLine[]> | undefined> {
-    return reading('加载中', () => $http.get('ls/wholesale/saleOrder/queryNoSettleOrders', sought))
+  /** What is open by now. The look-up may leave out what a saved settlement holds: it tells itself how that stands. */
+  private async fetchOpen(sought: Sought): Promise<ResponseEnvelope<GoodsLine[]> | undefined> {
+    const path = 'ls/wholesale/saleOrder/queryNoSettleOrders'
+    const reply = await reading('加载中', () => $http.get<GoodsLine[]>(path, sought))
+    const rows = contentOf(reply)?.map(taken)
+    if (!rows) return reply
+    const listed = new Set(rows.map(idOf))
+    const missing = new Set(this.tableData.map(idOf).filter(id => !listed.has(id)))
+    if (!this.selectId || missing.size === 0) return { ...reply, content: rows }
+    const own = contentOf(await reading('加载中', () => this.fetchVoucher()))
+    const held = own?.details?.filter(line => missing.has(idOf(line)) && !isSettled(line))
+    return held && { ...reply, content: [...rows, ...held] }
   }
 
   /** Looks the open documents up, unless the lines are those already. */
@@ -205,7 +215,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
         return
       }
       const before = new Map(this.tableData.map(line => [idOf(line), line]))
-      await this.apply({ lines: rows.map(row => renewed(taken(row), before.get(idOf(row)))) })
+      await this.apply({ lines: rows.map(row => renewed(row, before.get(idOf(row)))) })
       this.sought = asked
     }
     super.goAdd()
@@ -223,7 +233,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   private async renewLines(): Promise<void> {
     const rows = contentOf(await this.fetchOpen(this.sought))
     if (!rows || this.readonly) return
-    const now = new Map(rows.map(row => [idOf(row), taken(row)]))
+    const now = new Map(rows.map(row => [idOf(row), row]))
     const settled = this.tableData.filter(line => !now.has(idOf(line)))
     const open = this.tableData.filter(line => now.has(idOf(line)))
     const lines = open.map(line => renewed(now.get(idOf(line))!, line))
