@@ -133,6 +133,8 @@ describe('from a receipt', () => {
       expect([page.tableData.length, page.form.storeInVoucherId, page.form.supplierId]).toEqual([left, '', '2001'])
       expect(page.form.paymentTime).toBe(payDate('OTHER', 12))
       expect(page.settingForm.supPriceSetting).toBe('GOODS_FUTURE_PRICE')
+      // another way of choosing batches takes those of the lines, and no more
+      if (left) await page.apply({ lines: page.tableData.map(line => ({ ...line, batchNo: '' })) })
       const back = choose(page, '供应商')
       await answer(SelectSupplier, { ...row, id: '2005' })
       await back

@@ -10,6 +10,9 @@ import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { StockOutOrderLine } from './controlGood'
 import { stockIn } from './stockIn'
 
+/** Whether a line is from the receipt. */
+const isReceived = ({ saleCount }: GoodsLine) => toNumber(saleCount) > 0
+
 /** Goods returned to a supplier, freely or from one of his deliveries. */
 export default class StockOutOrder extends PurchaseEdit {
   override readonly headerTitle = '采购退货单列表'
@@ -61,10 +64,11 @@ export default class StockOutOrder extends PurchaseEdit {
     const { supplierId, storeInVoucherId, storeInVoucherNo } = this.form
     if (!(await super.apply(change))) return false
     const { form, leftReceipt } = this
-    if (change.lines) this.leftReceipt = {}
-    else if (storeInVoucherId && !form.storeInVoucherId) {
-      this.leftReceipt = { supplierId, storeInVoucherId, storeInVoucherNo }
-    } else if (change.header?.supplierId === leftReceipt.supplierId) Object.assign(form, leftReceipt)
+    // the same goods may only have lost their batches
+    if (change.lines && !change.lines.some(isReceived)) this.leftReceipt = {}
+    else if (form.storeInVoucherId) return true
+    else if (storeInVoucherId) this.leftReceipt = { supplierId, storeInVoucherId, storeInVoucherNo }
+    else if (change.header?.supplierId === leftReceipt.supplierId) Object.assign(form, leftReceipt)
     return true
   }
 
@@ -83,15 +87,14 @@ export default class StockOutOrder extends PurchaseEdit {
     return Boolean(this.form.storeInVoucherId) && !this.settingForm.storeOutOrderInGoodsAdd
   }
 
-  override mayDelete({ saleCount }: GoodsLine) {
-    const { storeInVoucherId } = this.form
-    return !storeInVoucherId || !toNumber(saleCount) || Boolean(this.settingForm.storeOutOrderInGoodsDelete)
+  override mayDelete(line: GoodsLine) {
+    return !this.form.storeInVoucherId || !isReceived(line) || Boolean(this.settingForm.storeOutOrderInGoodsDelete)
   }
 
   /** What comes from the receipt keeps a line of its own, which takes up the same goods added later. */
   protected override sentLines() {
     if (!this.settingForm.storeOutOrderMerge) return this.tableData
-    return mergeLines(this.tableData, sameStock, ['count', 'amount'], line => toNumber(line.saleCount) > 0)
+    return mergeLines(this.tableData, sameStock, ['count', 'amount'], isReceived)
   }
 
   control(operation: LineOperation) {
