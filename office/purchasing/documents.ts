@@ -1,6 +1,6 @@
 /** Orders, receipts and returns between a store and its suppliers. */
 
-import type { Part, Routes } from '../desk/desk.ts'
+import { answering, type Part, type Routes } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
 import { costs, lasting, money, ofSupplier, pick, settled } from '../documents/example-fields.ts'
 import { type Row, Told } from '../protocol/http.ts'
@@ -119,10 +119,12 @@ const types: Record<string, DocumentType> = {
 }
 
 const routes: Routes = {
-  'GET voucher/purchaseVouchers/getPurchaseDetailByIds': ({ call, desk }) =>
-    String(call.params.orderIds ?? '')
-      .split(',')
-      .flatMap(id => desk.documents.open(id).details),
+  ...answering(200, {
+    'GET voucher/purchaseVouchers/getPurchaseDetailByIds': ({ call, desk }) =>
+      String(call.params.orderIds ?? '')
+        .split(',')
+        .flatMap(id => desk.documents.open(id).details),
+  }),
 
   'POST storeInOrders/saveAuditOrderByStoreIn': ({ call, desk }) => {
     const { details } = desk.documents.find(call.params.orderId, undefined)

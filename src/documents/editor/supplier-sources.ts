@@ -1,4 +1,4 @@
-import { bySuccess, read } from '@/common/http'
+import { byContent, bySuccess, read } from '@/common/http'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { readWarehouse } from '@/documents/goods/warehouses'
 import type { SupplierRow } from '@/select-model'
@@ -49,7 +49,7 @@ export function fromOrders(
   const [first] = orders
   const { supplierId, merchantId: orgId, warehouseId } = first
   const query = { supplierId, orgId, warehouseId, orderIds: orders.map(order => order.id).join(',') }
-  const lines = read<GoodsLine[]>('voucher/purchaseVouchers/getPurchaseDetailByIds', query).then(ordered =>
+  const lines = read<GoodsLine[]>('voucher/purchaseVouchers/getPurchaseDetailByIds', query, byContent).then(ordered =>
     ordered?.map(line => {
       const none = { purchaseCount: line.count, count: 0, amount: 0, salePrice2: line.salePrice }
       return { ...line, ...none, ...expected(line) }

@@ -78,6 +78,7 @@ test('an order form that somebody else has used up changes nothing, and can be l
   await desk.order('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '稍后再试' } })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([overlay.toast, page.form.customerId, page.tableData]).toEqual(['稍后再试', undefined, []])
+  await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 200 }, merge: true })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   await (await choose(page, '订货单', SelectDocuments, [])).picked
   expect([page.form.purchaseVoucherIds, page.tableData.length]).toEqual([[], 2])
@@ -87,6 +88,8 @@ test('goods come back from a sale into their batches, at its prices; another cus
   const batch = { batchNo: 'P1', batchId: '9', batchStockCount: 2 }
   const sale = await approved('SL_WHOLESALE_SALE', { warehouseId: '1113', salesmanId: '3302' }, batch)
   const page = await open('salesReturnOrder')
+  // whatever status stands beside it
+  await desk.order('on', { path: `${sale.id}/update`, reply: { status: 200 }, merge: true })
   await (await choose(page, '销售单', SelectDocuments, [sale])).picked
   expect(page.form).toMatchObject({ saleVoucherNo: sale.no, salesmanId: '3302', hasBatch: true, state: 'NOAUDIT' })
   // more than was sold is saved as it is typed, and the batch is no limit

@@ -1,4 +1,4 @@
-import { read } from '@/common/http'
+import { byContent, read } from '@/common/http'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type SourceRef, sources } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
@@ -41,11 +41,8 @@ export const orders = sources({
   async take(picked, page) {
     const { warehouseId, merchantId, customerId } = page.form
     const orderIds = picked.map(({ id }) => id).join(',')
-    const merged = await read<Merged>('voucher/wholesaleVouchers/getPurchaseDetailByIds', {
-      orderIds,
-      warehouseId,
-      merchantId,
-    })
+    const query = { orderIds, warehouseId, merchantId }
+    const merged = await read<Merged>('voucher/wholesaleVouchers/getPurchaseDetailByIds', query, byContent)
     const { content: lines, customer, merchant, warehouse, plan } = merged ?? {}
     if (!lines || !customer || !merchant || !warehouse) return undefined
     const place = await readWarehouse({

@@ -1,3 +1,4 @@
+import { byContent } from '@/common/http'
 import { askAnew, readSource, sourceOf, sources } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
 import { pickDocuments } from '../sources'
@@ -12,7 +13,7 @@ export const sale = sources({
   enabled: ({ form }) => !form.id || Boolean(form.saleVoucherId),
   choose: ({ form }) => pickDocuments(form, SALE, { atOnce: true }),
   async take([{ id }], page) {
-    const found = await readSource(id, { voucherType: SALE })
+    const found = await readSource(id, { voucherType: SALE }, byContent)
     const sold = found?.header
     const place = sold && (await readWarehouse(sold))
     if (!place) return undefined
