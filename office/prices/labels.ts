@@ -1,6 +1,6 @@
 /** Templates of labels, as the app's designer lays them out. Those of price tags are the office's own: see tags.ts. */
 
-import type { Context, Part, Routes } from '../desk/desk.ts'
+import { answering, type Context, type Part, type Routes } from '../desk/desk.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { kept } from '../protocol/kept.ts'
 import { timeText } from '../protocol/time.ts'
@@ -69,8 +69,10 @@ function written({ call }: Context): Row {
 const routes: Routes = {
   'GET app/print/queryList': () =>
     templates().map(({ id, title, type, hasDef, createAt }) => ({ id, title, type, hasDef, createAt })),
-  'GET app/print/getDefaultTemplate': ({ call: { params } }) =>
-    templates().find(({ type, hasDef }) => hasDef && type === params.type) ?? null,
+  ...answering(200, {
+    'GET app/print/getDefaultTemplate': ({ call: { params } }) =>
+      templates().find(({ type, hasDef }) => hasDef && type === params.type) ?? null,
+  }),
   'GET app/print/:id/update': (_, id) => ({ formData: find(id) }),
   'POST app/print/create': context => {
     mayChange(context)

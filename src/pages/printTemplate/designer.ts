@@ -1,4 +1,13 @@
-import { $http, contentOf, isDone, type Parameters, type ResponseEnvelope, reading, settled } from '@/common/http'
+import {
+  $http,
+  byContent,
+  contentOf,
+  isDone,
+  type Parameters,
+  type ResponseEnvelope,
+  reading,
+  settled,
+} from '@/common/http'
 import { open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { moved, toast, toastSuccess } from '@/platform/overlay'
@@ -66,7 +75,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (!this.isNew) return super.getData()
     this.loading = 'running'
     const query = { type: this.form.type }
-    const reply = await reading('加载中', () => $http.get<StoredTemplate>(`${this.path}/getDefaultTemplate`, query))
+    const request = () => byContent($http.get<StoredTemplate>(`${this.path}/getDefaultTemplate`, query))
+    const reply = await reading('加载中', request)
     this.read(contentOf(reply) ?? {})
     this.loading = 'done'
   }
@@ -203,7 +213,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return this.modules.length === 0 ? ['请添加模板内容'] : undefined
   }
   private async stored(): Promise<string[] | undefined> {
-    const reply = await settled($http.get<{ id: string }[]>('app/print/queryList'))
+    const reply = await settled(byContent($http.get<{ id: string }[]>('app/print/queryList')))
     return contentOf(reply)?.map(({ id }) => id)
   }
   /** The server doesn't say which template it has made: it is the one that wasn't there before. */
