@@ -31,20 +31,25 @@ export const keptTexts: KeptTexts = {
 }
 
 let database: Promise<IDBDatabase> | undefined
+/** Safari 14 may never answer the first time: whoever waits goes on without, and the next one tries again. */
+const LONGEST_OPENING = 5000
 
 function openDatabase(): Promise<IDBDatabase> {
   database ??= new Promise<IDBDatabase>((resolve, reject) => {
+    const fail = (error: unknown) => {
+      database = undefined
+      reject(error)
+    }
     const opening = indexedDB.open('work', 1)
+    const late = setTimeout(fail, LONGEST_OPENING, new Error('The database does not open'))
     opening.onupgradeneeded = () => opening.result.createObjectStore(STORE)
     opening.onsuccess = () => {
+      clearTimeout(late)
       // the system may end the connection while the app sleeps
       opening.result.onclose = () => (database = undefined)
       resolve(opening.result)
     }
-    opening.onerror = () => {
-      database = undefined
-      reject(opening.error)
-    }
+    opening.onerror = () => fail(opening.error)
   })
   return database
 }

@@ -1,7 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { keptTexts } from './kept-texts'
 import { storage } from './storage'
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
 
 test('a full storage keeps values for this visit, and broken texts are as good as none', () => {
   const kept = new Map([['old', '{"a":']])
@@ -22,4 +26,16 @@ test('a full storage keeps values for this visit, and broken texts are as good a
   storage.remove('token')
   expect(storage.get('token')).toBe('')
   expect(storage.getJson('old')).toBeUndefined()
+})
+
+test('a database that never opens holds nobody up for good, and is opened anew by the next', async () => {
+  vi.useFakeTimers()
+  const open = vi.fn(() => ({}))
+  vi.stubGlobal('indexedDB', { open })
+  for (const times of [1, 2]) {
+    const refused = expect(keptTexts.write([['key', 'text']])).rejects.toThrow()
+    await vi.runAllTimersAsync()
+    await refused
+    expect(open).toHaveBeenCalledTimes(times)
+  }
 })

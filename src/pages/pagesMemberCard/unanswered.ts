@@ -1,6 +1,7 @@
 import { DateHelper } from '@/common/date-helper'
 import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
+import { masked } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /**
@@ -12,7 +13,7 @@ const entryOf = (key: string) => `unansweredCards/${key}`
 /** When it was sent, if it was never answered: what is asked about days later would be taken for today's. */
 export async function unansweredSince(key: string): Promise<string> {
   const entry = entryOf(key)
-  const kept = await keptTexts.read(entry).catch(() => new Map<string, string>())
+  const kept = await masked('加载中', () => keptTexts.read(entry)).catch(() => new Map<string, string>())
   return kept.get(entry) ?? storage.get(entry)
 }
 
