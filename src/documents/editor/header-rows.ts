@@ -195,9 +195,10 @@ export const date = (label: string, field: Field = 'orderTime', more?: More): He
 export const remark: HeaderRow = text('备注', 'remark')
 export const attachments: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }
 
-/** Rows whose choices are final once the document has its number. What is typed stays open. */
+/** Rows whose choices are final once the document has its number, but for a handler that it lacks. What is typed stays open. */
 export const untilNumbered = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
   rows.map(row => {
-    const { pick, enabled = () => true } = row
-    return pick ? { ...row, enabled: page => !page.form.no && enabled(page) } : row
+    const { field, pick, enabled = () => true } = row
+    const isOpen = ({ form, lacksHandler }: Page) => !form.no || (lacksHandler && field === 'purchaseName')
+    return pick ? { ...row, enabled: page => isOpen(page) && enabled(page) } : row
   })

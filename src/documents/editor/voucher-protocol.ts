@@ -91,6 +91,8 @@ export abstract class VoucherProtocol extends Edit {
   saving = false
   /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
   readonly setsPrices: boolean = false
+  /** As the server has told it last, nobody answers for the document: that can still be said, whatever else is settled. */
+  lacksHandler = false
   private loads = 0
   private endedTask = ''
 
@@ -201,6 +203,7 @@ export abstract class VoucherProtocol extends Edit {
   /** Takes over how the server holds the header. */
   takeHeader(header: VoucherHeader): void {
     this.form = header
+    this.lacksHandler = !header.purchaseId
     Object.assign(this.form, this.leftOut())
   }
 

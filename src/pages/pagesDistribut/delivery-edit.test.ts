@@ -36,6 +36,23 @@ test('requests bring their parties and summed goods; one that was delivered mean
   expect([overlay.toast, page.form, page.tableData.length]).toEqual([`申请单【${taken.no}】已被处理`, before, 1])
 })
 
+test('an order that was made elsewhere, without a handler, is given one: its goods are out of reach without', async () => {
+  const applyVouchers = '[{"id":"1","no":"YH1"}]'
+  const voucher = { ...store, centreWarehouseId: '1011', applyVouchers, purchaseId: null }
+  const { id } = await desk.order('document', { voucherType: 'SL_DELIVERY', voucher, details: [line] })
+  const page = await openEditor('pagesDistribut/distributionOrders', { id })
+  await page.init()
+  page.goAdd()
+  expect([overlay.toast, page.hasEntry]).toEqual(['请选择经手人', true])
+  const open = () => page.headerRows.filter(({ pick, enabled }) => pick && enabled?.(page)).map(({ label }) => label)
+  expect(open()).toEqual(['经手人'])
+  await page.apply({ header: { purchaseId: '3001' } })
+  page.goAdd()
+  expect(page.hasEntry).toBe(false)
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, open()]).toEqual(['保存成功', []])
+})
+
 test('another centre takes store, warehouses, goods and requests along; its warehouse reads the goods anew', async () => {
   const page = await ordered(await request())
   const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }

@@ -23,24 +23,16 @@ export default class DirectReturn extends DirectEdit {
   })
 
   private readonly sideRow = this.sideRows()
-  private lacksHandler = false
-  readonly headerRows = [
-    ...untilNumbered([
-      this.sideRow.centre,
-      this.sideRow.centreWarehouse,
-      this.sideRow.store,
-      this.sideRow.storeWarehouse,
-      batchOut,
-    ]),
+  readonly headerRows = untilNumbered([
+    this.sideRow.centre,
+    this.sideRow.centreWarehouse,
+    this.sideRow.store,
+    this.sideRow.storeWarehouse,
+    batchOut,
     date('配送日期'),
-    // a return may be saved without one
-    { ...handler({ type: 'DELIVERY', hasCentre: true }), enabled: () => !this.form.no || this.lacksHandler },
+    handler({ type: 'DELIVERY', hasCentre: true }),
     text('取货信息', 'deliverer'),
-  ]
-
-  protected override initFormTable() {
-    this.lacksHandler = !this.form.purchaseId
-  }
+  ])
 
   /** What the server proposes for the centre's side goes by another name there. */
   protected override sides() {

@@ -22,7 +22,6 @@ export default class TransferAcceptance extends AcceptanceEdit {
   /** They were sent, and are the sender's. */
   override readonly exceptionGoods = 'tell'
 
-  private lacksHandler = false
   readonly headerRows = [
     given('申请单', 'applyVoucherNo', { must: false }),
     ...settledRows(given, 'in'),
@@ -34,7 +33,6 @@ export default class TransferAcceptance extends AcceptanceEdit {
   readonly saveChecks = saveChecks.slice(0, -1)
 
   protected override initFormTable({ settings }: VoucherLoadReply) {
-    this.lacksHandler = !this.form.purchaseId
     // where there are no expenses any more, those of an earlier day don't count
     if (settings && !parseSettings(settings).costList?.length) this.settingForm.costList = undefined
     const { isCounted } = this

@@ -53,7 +53,6 @@ export default class TransferDelivery extends TransferEdit {
     return this.handed !== undefined && String(this.form.applyVoucherId) === this.handed
   }
 
-  private lacksHandler = false
   readonly headerRows = [
     applicationRow(() => !this.isTied),
     ...settledRows(shownOnly, 'out'),
@@ -67,10 +66,6 @@ export default class TransferDelivery extends TransferEdit {
 
   override readonly nextChecks = nextChecks.map(withApplication)
   override readonly saveChecks = saveChecks.map(withApplication)
-
-  protected override initFormTable() {
-    this.lacksHandler = !this.form.purchaseId
-  }
 
   override async init(happening?: Happening): Promise<boolean> {
     const loaded = await super.init(happening)
