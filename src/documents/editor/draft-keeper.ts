@@ -53,7 +53,7 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
     const fields = headerRows.map(({ field }) => field.split('.')[0] as keyof VoucherHeader)
     const isStored = saving && fields.every(field => isAlike(form[field], told[field]))
     if (isStored && areStored(lines, tableData, setsPrices)) return undefined
-    return base ? changedBy(saving) : '单据可能已被他人修改'
+    return changedBy({ base, saving })
   }
 
   protected takeUp(

@@ -41,8 +41,11 @@ export function fingerprint({ voucher, details }: VoucherLoadReply, wholeLines: 
   return `${lines.length}/${sum}`
 }
 
-/** Why what was entered can't simply take the place of what the server holds by now. */
-export const changedBy = (saving: boolean): string => (saving ? '单据在上次保存后有变动' : '单据已被他人修改')
+/** Why what was entered can't simply take the place of what the server holds by now, if that isn't what it was made from. */
+export function changedBy({ base, saving }: { base: string; saving: boolean }): string {
+  if (!base) return '单据可能已被他人修改'
+  return saving ? '单据在上次保存后有变动' : '单据已被他人修改'
+}
 
 /** Whether the server tells a value as it was entered: 3 for "3.00", and nothing for 0. */
 export const isAlike = (entered: unknown, told: unknown): boolean =>

@@ -52,9 +52,9 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   }
   /** A save sends every line: what was saved from another phone meanwhile is not written over unasked. */
   protected async mayReplace(now: VoucherLoadReply): Promise<boolean> {
-    const { base, setsPrices, tableData, saving } = this
-    const same = !base || base === fingerprint(now, setsPrices) || areStored(tableData, now.details ?? [], setsPrices)
-    return same || ask(`${changedBy(saving)}，是否以未保存的内容继续?`)
+    const { base, setsPrices, tableData } = this
+    const same = base === fingerprint(now, setsPrices) || areStored(tableData, now.details ?? [], setsPrices)
+    return same || ask(`${changedBy(this)}，是否以未保存的内容继续?`)
   }
   protected override async save(body: VoucherSaveBody): Promise<boolean> {
     const now = await this.lookAgain()

@@ -315,6 +315,19 @@ test.each<GoodsLine>([
   ])
 })
 
+test('nor is it written over when nobody can tell whether something was', async () => {
+  const page = await begun()
+  // the link is down while the task is read once more, as after its beginning
+  await desk.order('on', { path: '/update', refuse: true })
+  await page.readBase()
+  await enterLine(page, page.tableData[0]!, { unitCount: '2' })
+  const saved = page.saveOrder('NOAUDIT')
+  await say(true)
+  expect(await say(false)).toBe('单据可能已被他人修改，是否以未保存的内容继续?')
+  await saved
+  expect([page.unsaved, (await saves()).length]).toEqual([true, 0])
+})
+
 test('goods come by scanner or picker, each once; a line goes after a question and is missed by a save', async () => {
   const page = await begun({ pickGroupId: '7' })
   expect([page.find('nothing'), page.find(page.tableData[0]!.no!)]).toEqual([false, true])
