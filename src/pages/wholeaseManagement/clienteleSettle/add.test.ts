@@ -174,6 +174,14 @@ test('what only this very settlement holds stays, also where the look-up leaves 
   expect([page.state, page.tableData.map(line => Number(line.currentAmount))]).toEqual(['2', [30]])
 })
 
+test('other days take documents out of a saved settlement, too', async () => {
+  const [stays, goes] = [await sold(50), await sold(20, { operatorTime: '2026-01-05 08:00:00' })]
+  const page = await opened({ id: await settled({ [stays]: 50, [goes]: 20 }, 'NORMAL') })
+  await page.apply({ header: { startTime: today(), endTime: today(), payName: '现金' } })
+  await page.goAdd()
+  expect([lineOf(page, stays).currentAmount, lineOf(page, goes)]).toEqual([50, undefined])
+})
+
 test('lines that are taken up again are those of the days that were kept', async () => {
   const id = await sold(100)
   const before = await begun()

@@ -196,8 +196,10 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const listed = new Set(rows.map(idOf))
     const missing = new Set(this.tableData.map(idOf).filter(id => !listed.has(id)))
     if (!this.selectId || missing.size === 0) return { ...reply, content: rows }
-    const own = contentOf(await reading('加载中', () => this.fetchVoucher()))
-    const held = own?.details?.filter(line => missing.has(idOf(line)) && !isSettled(line))
+    const own = contentOf(await reading('加载中', () => this.fetchVoucher()))?.details
+    // where it lists one of them, it lists all that are open
+    const lists = own?.some(line => listed.has(idOf(line)))
+    const held = own?.filter(line => !lists && missing.has(idOf(line)) && !isSettled(line))
     return held && { ...reply, content: [...rows, ...held] }
   }
 
