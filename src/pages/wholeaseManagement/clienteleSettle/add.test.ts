@@ -174,6 +174,17 @@ test('what only this very settlement holds stays, also where the look-up leaves 
   expect([page.state, page.tableData.map(line => Number(line.currentAmount))]).toEqual(['2', [30]])
 })
 
+test('a settlement that a colleague has approved meanwhile keeps what was typed', async () => {
+  const mine = await sold(50)
+  const id = await settled({ [mine]: 50 }, 'NORMAL')
+  const [page, other] = [await opened({ id }), await opened({ id })]
+  await other.saveOrder('NOAUDIT')
+  await other.saveOrder('AUDIT')
+  await enterLine(page, lineOf(page, mine), { currentAmount: '40' })
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.unsaved, lineOf(page, mine)?.currentAmount]).toEqual(['单据已审核，不能修改', true, '40'])
+})
+
 test('other days take documents out of a saved settlement, too', async () => {
   const [stays, goes] = [await sold(50), await sold(20, { operatorTime: '2026-01-05 08:00:00' })]
   const page = await opened({ id: await settled({ [stays]: 50, [goes]: 20 }, 'NORMAL') })
