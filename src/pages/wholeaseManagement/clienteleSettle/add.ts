@@ -143,6 +143,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   protected override async post(action: Action, { voucher, details }: VoucherSaveBody): Promise<SaveReply> {
     const path = voucher.id ? `/${voucher.id}/update` : '/create'
+    this.outdated = false
     const { content, ...reply } = await $http.postJSON<string>(this.httpPrefix + path, {
       ...voucher,
       details: details.map(({ originOrderId, currentAmount, currentGiftAmount, remark = '' }) => ({
