@@ -93,6 +93,7 @@ test('another user signs in beside: the first window starts anew, and his lines 
   const document = new DocumentSteps(page)
   await document.create('其他入库')
   await document.pick('入库机构', '选择组织机构', '人民路店')
+  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('otherIn'))
 
   const other = await context.newPage()
   await signIn(other, 'price')
