@@ -222,9 +222,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Of a document that is only read: what is decided on, and perhaps by this user, or can be taken back by him. */
   private decisionBar(): BarButton[] {
-    const { loading, task, form, showsKept } = this
-    // a decision would be about what the server has, not about kept work
-    if (loading !== 'done' || task || showsKept) return []
+    const { loading, task, form } = this
+    if (loading !== 'done' || task) return []
     const leave = this.leaveButton
     // between two steps the log tells everybody who approves how far it has come
     if ((this.decides || form.state === 'REVIEW') && this.may(this.approves)) {
@@ -248,6 +247,12 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (this.may(this.approves))
       bar.push({ text: audit, main: saved, off: !this.approvable, run: () => this.saveOrder('AUDIT') })
     return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]
+  }
+
+  /** The same, or the way back alone. Kept work is only to be read: a receipt or a decision would be on what the server has. */
+  get foot(): BarButton[] {
+    const buttons = this.showsKept ? [] : this.bar()
+    return buttons.length > 0 ? buttons : [{ text: '返回', run: () => this.toList() }]
   }
 
   /** Whether codes may also be typed on the keypad: always, or while only the goods of another document are entered. */

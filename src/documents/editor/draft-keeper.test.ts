@@ -270,12 +270,28 @@ test('a document that others have gone on with: approved it is only shown, chang
   await desk.order('on', { path: '/update', reply, merge: true })
   const inReview = await resume(draft)
   expect(await say(true)).toBe('单据审核中，未保存的内容仅供查看')
-  expect([inReview.tableData.length, inReview.bar()]).toEqual([2, []])
+  const offered = ({ foot }: DocumentEditMixin) => foot.map(({ text }) => text)
+  expect([inReview.tableData.length, offered(inReview)]).toEqual([2, ['返回']])
 
   await Promise.all([other.saveOrder('AUDIT'), say(true)])
   const closed = await resume(draft)
   expect(await say(true)).toBe('单据已审核，未保存的内容仅供查看')
   expect([closed.state, closed.mark[0], closed.tableData.length, draftsOf(path).length]).toEqual(['3', '已审核', 2, 1])
+})
+
+test('no receipt is printed of what was entered for a sale that was approved without it', async () => {
+  const family = 'wholeaseManagement/salesOrder'
+  const { id } = await desk.order('document', { voucherType: 'SL_WHOLESALE_SALE', voucher: header, details: [biscuit] })
+  const page = await open({ id }, family)
+  expect(page.foot.map(({ text }) => text)).toContain('打印')
+  page.editGood(0, { ...page.tableData[0], count: '9' })
+  const draft = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
+  endSession()
+  const reply = { content: { voucher: { state: { key: 'AUDIT' } } } }
+  await desk.order('on', { path: '/update', reply, merge: true })
+  const approved = await open({ id, draft: draft.id }, family)
+  expect(await say(true)).toContain('仅供查看')
+  expect(approved.foot.map(({ text }) => text)).toEqual(['返回'])
 })
 
 test('a price that a colleague has changed meanwhile is not written over without a question', async () => {
