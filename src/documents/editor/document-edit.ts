@@ -185,7 +185,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.tableData = lines
     this.loading = 'done'
     this.show = true
-    this.hasEntry = false
+    this.hasEntry = lines.length === 0
     this.showsKept = true
     this.happened('opened')
   }

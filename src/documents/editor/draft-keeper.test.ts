@@ -243,6 +243,13 @@ test.each([false, true])(
     await (await discount('70')).saveOrder('NOAUDIT')
     const { form } = await again()
     expect([await say(false), form.rules?.discount]).toEqual([expect.stringContaining('是否以未保存的内容继续'), '70'])
+
+    // what has no lines is read in its header
+    const reply = { content: { formData: { state: { key: 'TERMINATED' } } } }
+    await desk.order('on', { path: '9003/update', reply, merge: true })
+    const ended = await again()
+    expect(await say(true)).toContain('仅供查看')
+    expect([ended.hasEntry, ended.form.rules?.discount]).toEqual([true, '80'])
   },
 )
 
