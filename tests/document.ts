@@ -24,6 +24,15 @@ export class DocumentSteps {
     if (sure) await this.confirm()
   }
 
+  /** Begins the plainest document, goods taken in from elsewhere, up to where they are entered. */
+  async stockIn(warehouse = '门店仓', sure = false): Promise<void> {
+    await this.create('其他入库')
+    await this.pick('入库机构', '选择组织机构', '人民路店')
+    await this.pick('入库仓库', '选择仓库', warehouse, sure)
+    await this.pick('经手人', '选择经手人', '陈文静')
+    await this.button(/下一步/).click()
+  }
+
   async confirm(): Promise<void> {
     await this.page.getByRole('alertdialog').getByRole('button', { name: '确定' }).click()
   }

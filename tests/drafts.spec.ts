@@ -4,11 +4,7 @@ import { expect, signIn, test, untilKept } from './office'
 test('lines outlive a closed app and an ended session, and go with the save', async ({ page, office }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
-  await document.create('其他入库')
-  await document.pick('入库机构', '选择组织机构', '人民路店')
-  await document.pick('入库仓库', '选择仓库', '门店仓')
-  await document.pick('经手人', '选择经手人', '陈文静')
-  await document.button(/下一步/).click()
+  await document.stockIn()
   for (const code of ['软面抄', '便签本']) {
     await document.scan(code)
     await document.type('3')

@@ -4,11 +4,7 @@ import { expect, signIn, test } from './office'
 test('other stock-in: scanned, saved, approved, and there again in the list', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
-  await document.create('其他入库')
-  await document.pick('入库机构', '选择组织机构', '人民路店')
-  await document.pick('入库仓库', '选择仓库', '门店仓')
-  await document.pick('经手人', '选择经手人', '陈文静')
-  await document.button(/下一步/).click()
+  await document.stockIn()
 
   await document.scan('6901100000027')
   await document.type('12.5')
@@ -37,11 +33,7 @@ test('other stock-in: scanned, saved, approved, and there again in the list', as
 test('a typed document is not left without a question, and a lost save keeps it', async ({ page, office }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
-  await document.create('其他入库')
-  await document.pick('入库机构', '选择组织机构', '人民路店')
-  await document.pick('入库仓库', '选择仓库', '周转仓', true)
-  await document.pick('经手人', '选择经手人', '陈文静')
-  await document.button(/下一步/).click()
+  await document.stockIn('周转仓', true)
 
   await document.button('选择商品').click()
   await document.sheet('选择商品').getByText('百货').first().click()
