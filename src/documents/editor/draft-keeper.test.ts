@@ -221,6 +221,27 @@ test.each([
   expect(await say(false)).toBe('单据已被他人修改，是否以未保存的内容继续?')
 })
 
+test('nor is his own acceptance one, with what it has cost, when the app is closed before the answer', async () => {
+  const family = 'storeAllocation/transfersCheckManage'
+  const { id } = await desk.order('document', {
+    voucherType: 'SL_BRANCH_TRANSFER_DELIVERY',
+    voucher: { ...header, outMerchantId: '112', outWarehouseId: '1122', state: 'AUDIT', confirmState: 'NO' },
+    details: [biscuit],
+  })
+  const page = await open({ id }, family)
+  const costList = page.settingForm.costList!.map(cost => ({ ...cost, amount: 12.5 }))
+  await page.apply({ header: { costShareWay: 1 }, settings: { costList } })
+  const kept = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
+  await desk.order('on', { path: 'confirmSave', delay: 400 })
+  const saved = page.saveOrder('NOAUDIT')
+  await vi.waitFor(() => expect(stored.get(`${kept.id}/`)).toContain('"saving":true'))
+  endSession()
+  await saved
+  const again = await open({ id, draft: kept.id }, family)
+  await vi.waitFor(() => expect(again.unsaved).toBe(true))
+  expect([dialogs.length, again.settingForm.costList?.[0]?.amount]).toEqual([0, 12.5])
+})
+
 test.each([false, true])(
   'a colleague’s discount is asked about, whether a save was lost before it: %s',
   async isLost => {

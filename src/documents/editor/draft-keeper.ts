@@ -46,12 +46,15 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
     this.page.showKept(form, lines)
   }
 
-  protected clash({ form, base, saving }: Head, lines: GoodsLine[]): string | undefined {
-    const { selectId, base: now, form: told, headerRows, tableData, setsPrices } = this.page
+  protected clash({ form, costList, base, saving }: Head, lines: GoodsLine[]): string | undefined {
+    const { selectId, base: now, form: told, settingForm, headerRows, tableData, setsPrices } = this.page
     if (!selectId || base === now) return undefined
+    // what is spent lies with the settings until a save sends it
+    const entered: VoucherHeader = { ...form, costDetails: costList }
+    const stored: VoucherHeader = { ...told, costDetails: settingForm.costList }
     // his own save may have arrived after he had left; a row may show a part of its field only
     const fields = headerRows.map(({ field }) => field.split('.')[0] as keyof VoucherHeader)
-    const isStored = saving && fields.every(field => isAlike(form[field], told[field]))
+    const isStored = saving && fields.every(field => isAlike(entered[field], stored[field]))
     if (isStored && areStored(lines, tableData, setsPrices)) return undefined
     return changedBy({ base, saving })
   }
