@@ -162,7 +162,7 @@ test('new master data of exceptional goods is kept; only what others save after 
   ;(apply as (rows: object[]) => void)([{ id: '1001', name: '苏打饼干' }])
   const draft = await drafts(1)
   await vi.waitFor(() => {
-    expect(page.base).not.toBe('')
+    expect(page.serverCopy.base).not.toBe('')
     expect([...stored.values()].join()).toContain('苏打饼干')
   })
   endSession()
@@ -184,7 +184,7 @@ test('an acceptance that is taken up again is asked about once a colleague has s
   const page = await open({ id }, family)
   page.editGood(0, { ...page.tableData[0], confirmCount: '2' })
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
-  await vi.waitFor(() => expect(page.base).not.toBe(''))
+  await vi.waitFor(() => expect(page.serverCopy.base).not.toBe(''))
   page.editGood(0, { ...page.tableData[0], confirmCount: '1' })
   const kept = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
   endSession()

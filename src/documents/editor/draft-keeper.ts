@@ -3,7 +3,7 @@ import { withoutSecrets } from '@/forms/form-row'
 import { WorkKeeper } from '@/forms/work-keeper'
 import type { Screen } from '@/platform/navigation'
 import type { DocumentEditMixin } from './document-edit'
-import { areStored, changedBy, isAlike } from './fingerprint'
+import { areStored, changedBy, isAlike } from './server-copy'
 
 /** What is kept of a document besides its lines. */
 interface Head {
@@ -23,8 +23,8 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   }
 
   protected get entered() {
-    const { form, settingForm, base, saving } = this.page
-    return [form, settingForm.costList, base, saving]
+    const { form, settingForm, serverCopy } = this.page
+    return [form, settingForm.costList, serverCopy.base, serverCopy.saving]
   }
   protected override get lines() {
     return this.page.tableData
@@ -34,7 +34,8 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   }
 
   protected work(): Head {
-    const { form, headerRows, settingForm, base, saving } = this.page
+    const { form, headerRows, settingForm, serverCopy } = this.page
+    const { base, saving } = serverCopy
     const { costList, supPriceSetting } = settingForm
     return { form: withoutSecrets(form, headerRows), costList, supPriceSetting, base, saving }
   }
@@ -47,8 +48,8 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   }
 
   protected clash({ form, costList, base, saving }: Head, lines: GoodsLine[]): string | undefined {
-    const { selectId, base: now, form: told, settingForm, headerRows, tableData, setsPrices } = this.page
-    if (!selectId || base === now) return undefined
+    const { selectId, serverCopy, form: told, settingForm, headerRows, tableData, setsPrices } = this.page
+    if (!selectId || base === serverCopy.base) return undefined
     // what is spent lies with the settings until a save sends it
     const entered: VoucherHeader = { ...form, costDetails: costList }
     const stored: VoucherHeader = { ...told, costDetails: settingForm.costList }

@@ -35,7 +35,7 @@ export function takeStep(page: VoucherProtocol, { content, message }: SaveReply,
   if (action === 'AUDIT') {
     page.show = true
     if (content?.voucher) page.takeHeader(flattenEnums(content.voucher))
-  } else void page.readBase()
+  } else void page.serverCopy.read()
   page.happened('saved')
   toastSuccess((action === 'AUDIT' && done) || message || '保存成功')
   return true

@@ -1,14 +1,5 @@
 import { shallow } from '@/common/behaviour'
-import {
-  $http,
-  contentOf,
-  isDone,
-  isRefused,
-  type ResponseEnvelope,
-  sending,
-  settled,
-  tellFailure,
-} from '@/common/http'
+import { $http, isDone, isRefused, type ResponseEnvelope, sending, tellFailure } from '@/common/http'
 import type { PriceKind } from '@/common/session'
 import type {
   Action,
@@ -30,7 +21,7 @@ import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { costsOf } from '@/rules/costs'
 import type { Exceptions } from './exceptions'
-import { fingerprint } from './fingerprint'
+import { ServerCopy } from './server-copy'
 
 export type SaveReply = ResponseEnvelope<{
   voucher?: { id?: string; no?: string }
@@ -85,15 +76,11 @@ export abstract class VoucherProtocol extends Edit {
   isNextAudit = false
   auditLogs: AuditLogEntry[] = []
 
-  /** The fingerprint of the document as the server was last known to hold it; empty when that isn't known. */
-  base = ''
-  /** A save has gone out of which nobody knows the outcome: the server may hold what was entered by now. */
-  saving = false
+  readonly serverCopy = new ServerCopy(this, () => this.fetchVoucher())
   /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
   readonly setsPrices: boolean = false
   /** As the server has told it last, nobody answers for the document: that can still be said, whatever else is settled. */
   lacksHandler = false
-  private loads = 0
   private endedTask = ''
 
   constructor(
@@ -208,9 +195,7 @@ export abstract class VoucherProtocol extends Edit {
   }
 
   private take(content: VoucherLoadReply, happening: Happening): void {
-    this.loads++
-    this.base = fingerprint(content, this.setsPrices)
-    this.saving = false
+    this.serverCopy.take(content)
     this.orderPrefix = content.orderPrefix ?? ''
     this.isMultiAudit = Boolean(content.isMultiAudit)
     this.isNextAudit = Boolean(content.isNextAudit)
@@ -268,15 +253,16 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Sends the document one step further. */
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
-    const { saving } = this
-    this.saving ||= action === 'NOAUDIT'
+    const { serverCopy } = this
+    const { saving } = serverCopy
+    serverCopy.saving ||= action === 'NOAUDIT'
     const reply = await this.sent(this.sending[action], () => this.post(action, body, decision))
     if (this.left) return false
     const done = isDone(reply)
-    if (isRefused(reply)) this.saving = saving
+    if (isRefused(reply)) serverCopy.saving = saving
     if (reply && done && this.isNamed(reply, action)) {
       const { voucher, asyncTaskId } = reply.content ?? {}
-      this.saving = Boolean(asyncTaskId)
+      serverCopy.saving = Boolean(asyncTaskId)
       this.takeIdentity(voucher)
       // a task may still make nothing of a new document
       this.unconfirmed = Boolean(asyncTaskId) && !this.selectId
@@ -296,7 +282,7 @@ export abstract class VoucherProtocol extends Edit {
     const exceptions = this.exceptions.in(content?.exceptionDetails)
     const isFlawed = exceptions !== undefined && this.exceptionGoods !== 'tell'
     this.happened(isFlawed ? 'flawed' : 'saved')
-    if (isFlawed) void this.readBase()
+    if (isFlawed) void this.serverCopy.read()
     if (exceptions) void this.exceptions.show(exceptions)
     if (isFlawed) return false
     const loaded = await this.init('saved')
@@ -307,14 +293,6 @@ export abstract class VoucherProtocol extends Edit {
 
   private tellDone(action: Action): void {
     toastSuccess(action === 'AUDIT' ? (this.mark[0] ?? this.form.stateText) : '保存成功')
-  }
-
-  /** Learns how the server holds a document whose save no load follows, so that nobody's later changes go unnoticed. */
-  async readBase(): Promise<void> {
-    this.base = ''
-    const load = ++this.loads
-    const content = contentOf(await settled(this.fetchVoucher()))
-    if (content && load === this.loads) this.base = fingerprint(content, this.setsPrices)
   }
 
   /** A saved document keeps its id from the first reply on: no second one is made of it, whatever fails next. */
@@ -397,7 +375,7 @@ export abstract class VoucherProtocol extends Edit {
     // a save of which nobody knows the outcome may not have been carried out: what was entered stays, to be saved again
     if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
       this.unconfirmed = false
-      this.saving = progress?.code !== -1
+      this.serverCopy.saving = progress?.code !== -1
       this.happened(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
       return false
     }

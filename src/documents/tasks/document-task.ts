@@ -2,7 +2,7 @@ import { contentOf, sending, tellFailure } from '@/common/http'
 import type { GoodsLine, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/editor/document-edit'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
-import { areStored, changedBy, fingerprint } from '@/documents/editor/fingerprint'
+import { areStored, changedBy } from '@/documents/editor/server-copy'
 import { ASK_TO_LEAVE } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Card, Head, Task } from './task'
@@ -52,9 +52,9 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   }
   /** A save sends every line: what was saved from another phone meanwhile is not written over unasked. */
   protected async mayReplace(now: VoucherLoadReply): Promise<boolean> {
-    const { base, setsPrices, tableData } = this
-    const same = base === fingerprint(now, setsPrices) || areStored(tableData, now.details ?? [], setsPrices)
-    return same || ask(`${changedBy(this)}，是否以未保存的内容继续?`)
+    const { serverCopy, setsPrices, tableData } = this
+    const same = serverCopy.isSame(now) || areStored(tableData, now.details ?? [], setsPrices)
+    return same || ask(`${changedBy(serverCopy)}，是否以未保存的内容继续?`)
   }
   protected override async save(body: VoucherSaveBody): Promise<boolean> {
     const now = await this.lookAgain()

@@ -319,7 +319,7 @@ test('nor is it written over when nobody can tell whether something was', async 
   const page = await begun()
   // the link is down while the task is read once more, as after its beginning
   await desk.order('on', { path: '/update', refuse: true })
-  await page.readBase()
+  await page.serverCopy.read()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   const saved = page.saveOrder('NOAUDIT')
   await say(true)

@@ -70,7 +70,7 @@ export class PurchaseTask extends DocumentTask {
   stepped(): void {
     this.happened(this.unsaved ? 'edited' : 'opened')
     // that it has begun is no change by somebody else
-    if (!this.unsaved) void this.readBase()
+    if (!this.unsaved) void this.serverCopy.read()
   }
 
   private finishing = false

@@ -109,7 +109,7 @@ test("a colleague's changes are written over only once the user agrees, also on 
   expect(await sending(() => page.saveOrder('NOAUDIT'), false)).toEqual([true, 1])
   expect(await sending(() => page.head.handling?.choose(), true)).toEqual([false, 2])
   // that it is ready now is the user's own doing
-  await vi.waitFor(() => expect(page.base).not.toBe(''))
+  await vi.waitFor(() => expect(page.serverCopy.base).not.toBe(''))
   await enterLine(page, page.tableData[1]!, { count: '3' })
   await save(page)
   expect(page.unsaved).toBe(false)

@@ -91,7 +91,7 @@ export class MallOrder extends DocumentTask {
       if (!(await complete(this, this.tableData.findIndex(isOpen), save))) return
       this.form.orderStateText = COMPLETE
       // that it is ready is no change by somebody else
-      void this.readBase()
+      void this.serverCopy.read()
     })
   }
 

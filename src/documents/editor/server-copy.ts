@@ -1,4 +1,38 @@
+import { contentOf, type ResponseEnvelope, settled } from '@/common/http'
 import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
+
+/** What the server was last known to hold of a document, so that nobody's later changes are written over unasked. */
+export class ServerCopy {
+  /** Its fingerprint; empty when it isn't known. */
+  base = ''
+  /** A save has gone out of which nobody knows the outcome: the server may hold what was entered by now. */
+  saving = false
+  private reads = 0
+
+  constructor(
+    private readonly page: { readonly setsPrices: boolean },
+    private readonly fetch: () => Promise<ResponseEnvelope<VoucherLoadReply>>,
+  ) {}
+
+  /** The document has just been loaded. */
+  take(content: VoucherLoadReply): void {
+    this.reads++
+    this.base = fingerprint(content, this.page.setsPrices)
+    this.saving = false
+  }
+
+  /** Asks for it after a save that no load follows. */
+  async read(): Promise<void> {
+    this.base = ''
+    const read = ++this.reads
+    const content = contentOf(await settled(this.fetch()))
+    if (content && read === this.reads) this.base = fingerprint(content, this.page.setsPrices)
+  }
+
+  isSame(content: VoucherLoadReply): boolean {
+    return this.base === fingerprint(content, this.page.setsPrices)
+  }
+}
 
 /** What users change in a line, whatever the document is. The rest, such as the stock, changes by itself. */
 const FIGURES: readonly (keyof GoodsLine)[] = [
@@ -17,7 +51,7 @@ const FIGURES: readonly (keyof GoodsLine)[] = [
  * Tells whether a document lies on the server as it did before: a sum over its header and over what its lines say.
  * `wholeLines` where all that a line says is what the document gives its goods.
  */
-export function fingerprint({ voucher, details }: VoucherLoadReply, wholeLines: boolean): string {
+function fingerprint({ voucher, details }: VoucherLoadReply, wholeLines: boolean): string {
   const lines = details ?? []
   let sum = 0
   const mix = (code: number) => {
