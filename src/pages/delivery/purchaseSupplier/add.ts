@@ -64,7 +64,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   override readonly nextLabel = '下一步： 录入单据明细'
   override readonly zeroTitle = '订货'
   readonly fetchHint = '请选择供应商和订货仓库后操作'
-  override readonly numbers = ['amount', 'deliveryAmount'] as const
+  override readonly numbers = ['count', 'amount', 'deliveryAmount'] as const
   override readonly sourceFields = ['orderId', 'orderNo', 'orderName'] as const
   override readonly searchForm = { ...goodsToBuy, type: 'SUPPLIER_DELIVERY' }
 
@@ -154,13 +154,9 @@ class SupplierOrderLine extends PurchaseLine<SupplierOrder> {
     ]
   }
 
-  /** What the amount gives is a number; a price that another basis gave is the text of one. */
+  /** A price that is settled here is a number; one that another basis gave is the text of one. */
   override settle() {
-    const line = this.goodMsg
-    const { count, price } = line
     super.settle()
-    if (line.count !== count) line.count = toNumber(line.count)
-    if (line.price !== price) line.price = toNumber(line.price)
-    Object.assign(line, delivered(line))
+    Object.assign(this.goodMsg, { price: toNumber(this.goodMsg.price), ...delivered(this.goodMsg) })
   }
 }
