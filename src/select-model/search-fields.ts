@@ -25,7 +25,7 @@ interface Names {
   name?: string
   folded?: boolean
   enabled?: SearchField['enabled']
-  /** The states in which a record can't be searched by, such as "DISABLED". */
+  /** The state whose records can't be searched by, such as "DISABLED". */
   errorState?: string
 }
 
@@ -33,7 +33,6 @@ interface OrganisationQuery {
   superiorOrg?: number
   orgType?: string
   searchable?: Parameters
-  errorState?: string
 }
 
 /** An organisation; what its picker is asked for may follow from the fields before. */

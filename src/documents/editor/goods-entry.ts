@@ -1,6 +1,6 @@
 import { $http, bySuccess, contentOf, isDone, type Judged, type Parameters, reading } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
-import type { GoodsLine, GoodsPlace, LineOperation, LocationSide } from '@/common/voucher'
+import type { GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherHeader } from '@/common/voucher'
 import type { Batches } from '@/documents/goods/batches'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { CodeQueue } from '@/documents/goods/code-queue'
@@ -33,8 +33,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** The batches of that warehouse, where lines name one. */
   readonly batches: Batches | undefined = undefined
-  protected override leftOut() {
-    return this.batches?.leftOut() ?? {}
+  override takeHeader(header: VoucherHeader): void {
+    super.takeHeader(header)
+    Object.assign(this.form, this.batches?.leftOut())
   }
 
   /** All warehouses that a line lies in, and the names under which it keeps its location in each. */

@@ -104,10 +104,6 @@ export abstract class VoucherProtocol extends Edit {
 
   // ---- what a family may add ----
 
-  /** What a reply has left out of the header, where the rest of it tells. */
-  protected leftOut(): Partial<VoucherHeader> {
-    return {}
-  }
   /** After a load has filled header, lines and settings. */
   protected initFormTable(_content: VoucherLoadReply): void {}
   /** After an audit that closed the document. */
@@ -191,7 +187,6 @@ export abstract class VoucherProtocol extends Edit {
   takeHeader(header: VoucherHeader): void {
     this.form = header
     this.lacksHandler = !header.purchaseId
-    Object.assign(this.form, this.leftOut())
   }
 
   private take(content: VoucherLoadReply, happening: Happening): void {

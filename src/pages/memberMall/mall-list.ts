@@ -53,7 +53,7 @@ export const mallOrders = (number: 'no' | 'orderNo', more: readonly CardRow[] = 
     optionUrl: 'wxmall/wxOrders/optionData',
     fields: [
       documentNo(number),
-      organisationField('下单机构', { title: '组织机构' }, { orgType: '1', errorState: 'DISABLED' }),
+      organisationField('下单机构', { title: '组织机构', errorState: 'DISABLED' }, { orgType: '1' }),
       optionField('支付状态', payStates, { name: 'payState' }),
       optionField('配送方式', orderTypes, { name: 'orderType' }),
       optionField('单据状态', orderStates),

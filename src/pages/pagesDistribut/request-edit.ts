@@ -7,6 +7,7 @@ import { date, type HeaderRow, handler, shownOnly } from '@/documents/editor/hea
 import { centre, organisation, type Party, storeOf, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
+import { inSmallUnits } from '@/documents/goods/small-units'
 import { parseJson } from '@/platform/storage'
 import { ifKnown, smallUnits } from '@/rules/amounts'
 
@@ -181,10 +182,8 @@ export class RequestLine extends LinePopup<RequestEdit> {
   readonly title = `设定${this.page.word}数量`
 
   fields() {
-    const { count, ratio } = this.goodMsg
     const { word } = this.page
-    const small = quantity(`${word}数量（小单位）`, 'totalCount', { typed: false })
-    return [quantity(`${word}数量`), { ...small, show: () => countFormat(smallUnits(count, ratio)) }]
+    return [quantity(`${word}数量`), inSmallUnits(`${word}数量（小单位）`, 'totalCount', this.goodMsg)]
   }
 
   override choices() {

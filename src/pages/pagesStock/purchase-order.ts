@@ -5,8 +5,7 @@ import { organisation, warehouse, warehouseFields } from '@/documents/editor/pla
 import { orderChecks, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import type { Happening } from '@/documents/editor/voucher-protocol'
-import type { Note } from '@/documents/goods/line-popup'
-import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { amount, type Note, price, quantity } from '@/documents/goods/line-popup'
 import { fromSmallUnits } from '@/rules/amounts'
 import { mergeLines } from '@/rules/merging'
 

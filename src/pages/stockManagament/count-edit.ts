@@ -2,9 +2,8 @@ import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { Batches } from '@/documents/goods/batches'
-import type { Note } from '@/documents/goods/line-popup'
-import { LinePopup, quantity } from '@/documents/goods/line-popup'
-import { smallUnits } from '@/rules/amounts'
+import { LinePopup, type Note, quantity } from '@/documents/goods/line-popup'
+import { inSmallUnits } from '@/documents/goods/small-units'
 
 /** How much of a goods was counted. Nothing else is asked for: what is on the shelf may have neither date nor batch. */
 export class CountLine extends LinePopup {
@@ -19,9 +18,7 @@ export class CountLine extends LinePopup {
   }
 
   fields() {
-    const { count, ratio } = this.goodMsg
-    const small = quantity('盘点数量（小单位）', 'adjustCount', { typed: false })
-    return [quantity('盘点数量'), { ...small, show: () => countFormat(smallUnits(count, ratio)) }]
+    return [quantity('盘点数量'), inSmallUnits('盘点数量（小单位）', 'adjustCount', this.goodMsg)]
   }
 }
 

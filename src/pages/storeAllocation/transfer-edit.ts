@@ -1,10 +1,11 @@
 import type { Parameters } from '@/common/http'
-import { countFormat, type Numeric } from '@/common/number-format'
+import type { Numeric } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { shownOnly } from '@/documents/editor/header-rows'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
+import { inSmallUnits } from '@/documents/goods/small-units'
 import { smallUnits } from '@/rules/amounts'
 import { locationMark } from '@/rules/locations'
 
@@ -114,14 +115,9 @@ export abstract class TransferLine<Page extends TransferEdit = TransferEdit> ext
   }
 
   fields() {
-    const { count, ratio } = this.goodMsg
-    const small = quantity('小单位数量', 'stockCount', {
-      typed: false,
-      show: () => countFormat(smallUnits(count, ratio)),
-    })
     return [
       quantity(`${this.word}数量`),
-      small,
+      inSmallUnits('小单位数量', 'stockCount', this.goodMsg),
       price('调拨单价'),
       amount('金额小计', 'amount', { typed: this.typesAmount }),
     ]

@@ -1,5 +1,4 @@
-import type { ListKind } from '@/documents/list/list-kind'
-import { audited, noAudit } from '@/documents/list/list-kind'
+import { audited, type ListKind, noAudit } from '@/documents/list/list-kind'
 import { day, field } from '@/lists/card-rows'
 import { documentNo, organisationField } from '@/select-model/search-fields'
 

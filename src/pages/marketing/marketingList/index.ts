@@ -77,13 +77,12 @@ async function tellOrganisations(id: string): Promise<void> {
     bySuccess($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS}/${id}/update`)),
   )
   const found = contentOf(reply)
-  if (reply && !found) tellFailure(reply, '加载失败')
-  const rows = found?.formData?.merchants ?? []
-  if (found)
-    await names(
-      rows.map(organisationIn).map(({ name, no }) => `${name}(${no})`),
-      '参与机构',
-    )
+  if (!found) return tellFailure(reply, '加载失败')
+  const rows = (found.formData?.merchants ?? []).map(organisationIn)
+  await names(
+    rows.map(({ name, no }) => `${name}(${no})`),
+    '参与机构',
+  )
 }
 
 /** The promotions of all kinds, each made in an editor of its own. */

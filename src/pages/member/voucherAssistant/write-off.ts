@@ -91,8 +91,8 @@ export class WriteOff extends Behaviour {
     if (lookUp !== this.lookUps) return
     this.coupon = contentOf(reply)
     this.failed = !isDone(reply)
-    if (this.failed && reply) tellFailure(reply, '查询失败')
-    else if (!this.failed && !this.coupon) toastFailure('暂无信息')
+    if (this.failed) tellFailure(reply, '查询失败')
+    else if (!this.coupon) toastFailure('暂无信息')
   }
 
   async writeOff(): Promise<void> {

@@ -8,6 +8,7 @@ import { attachments, costs, handler } from '@/documents/editor/header-rows'
 import { sourceNumbers, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
+import { inSmallUnits } from '@/documents/goods/small-units'
 import { ask } from '@/platform/dialogs'
 import { smallUnits, sum } from '@/rules/amounts'
 import { locationMark } from '@/rules/locations'
@@ -100,12 +101,11 @@ class AcceptedLine extends LinePopup<Acceptance> {
 
   fields() {
     const { count, confirmCount, ratio } = this.goodMsg
-    const pieces = (value: unknown) => () => countFormat(smallUnits(value, ratio))
     return [
       quantity('要货数量', 'count', { typed: false }),
       quantity('验收数量', 'confirmCount'),
-      quantity('要货数量（小单位）', 'totalCount', { typed: false, show: pieces(count) }),
-      quantity('验收数量（小单位）', 'totalCheckCount', { typed: false, show: pieces(confirmCount) }),
+      inSmallUnits('要货数量（小单位）', 'totalCount', { count, ratio }),
+      inSmallUnits('验收数量（小单位）', 'totalCheckCount', { count: confirmCount, ratio }),
     ]
   }
 }

@@ -200,11 +200,11 @@ export class PackageEdit extends PackEdit {
   private async mayBind(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.smallId }
     const reply = await reading('加载中', () => bySuccess($http.get<BindReply>('goods/goods/bindGoodsValid', query)))
-    if (!reply || !isDone(reply)) {
-      if (reply) tellFailure(reply, '操作失败', 3000)
+    if (!isDone(reply)) {
+      tellFailure(reply, '操作失败', 3000)
       return false
     }
-    const { code, hasStock, msg, mapList = [] } = reply.content ?? {}
+    const { code, hasStock, msg, mapList = [] } = reply?.content ?? {}
     if (Number(code) !== -1) return true
     if (hasStock) {
       return ask('绑定的商品在机构中存在库存，绑定后库存会按照大包装比例调整到小单位库存商，是否确认绑定?')

@@ -1,0 +1,8 @@
+import { countFormat } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+import { smallUnits } from '@/rules/amounts'
+import { type LineField, type PopupField, quantity } from './line-popup'
+
+/** A popup's figure that only shows what a quantity comes to in the goods' small unit. */
+export const inSmallUnits = (label: string, key: LineField, { count, ratio }: GoodsLine): PopupField =>
+  quantity(label, key, { typed: false, show: () => countFormat(smallUnits(count, ratio)) })
