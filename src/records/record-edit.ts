@@ -47,7 +47,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   form = {} as Form
   /** Fields that the form has filled by itself: leaving one of them counts as typing it. */
   readonly given = new Set<string>()
-  /** Secrets that were typed before the work was taken up again, and not since: they are never kept. */
+  /** The fields whose secrets are to be typed again: work that is taken up comes without them. */
   forgotten: readonly string[] = []
 
   constructor(screen: Pick<Screen, 'query' | 'onLeave'>) {

@@ -220,7 +220,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return { text: '返回', run: () => (this.leavesToHeader ? this.goBack() : this.toList()) }
   }
 
-  /** Of a document that is only read: what is decided on, and perhaps by this user, or can be taken back by him. */
+  /** The buttons of a document that is only read: for the decision on it, or to take it back. */
   private decisionBar(): BarButton[] {
     const { loading, task, form } = this
     if (loading !== 'done' || task) return []
@@ -249,7 +249,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 
-  /** The same, or the way back alone. Kept work is only to be read: a receipt or a decision would be on what the server has. */
+  /** The buttons shown. Kept work has only the way back: a receipt or a decision would be about what the server has. */
   get foot(): BarButton[] {
     const buttons = this.showsKept ? [] : this.bar()
     return buttons.length > 0 ? buttons : [{ text: '返回', run: () => this.toList() }]

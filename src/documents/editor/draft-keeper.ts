@@ -3,7 +3,7 @@ import { withoutSecrets } from '@/forms/form-row'
 import { WorkKeeper } from '@/forms/work-keeper'
 import type { Screen } from '@/platform/navigation'
 import type { DocumentEditMixin } from './document-edit'
-import { areStored, changedBy, isAlike } from './server-copy'
+import { areStored, clashText, isAlike } from './server-copy'
 
 /** What is kept of a document besides its lines. */
 interface Head {
@@ -57,7 +57,7 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
     const fields = headerRows.map(({ field }) => field.split('.')[0] as keyof VoucherHeader)
     const isStored = saving && fields.every(field => isAlike(entered[field], stored[field]))
     if (isStored && areStored(lines, tableData, setsPrices)) return undefined
-    return changedBy({ base, saving })
+    return clashText({ base, saving })
   }
 
   protected takeUp(

@@ -148,8 +148,8 @@ export interface WarehouseTerms extends Choice<WarehouseRow> {
 }
 
 /**
- * A warehouse of the document. Lines that stay lose the locations and batches of the one that they leave. A refused one
- * leaves none chosen while no line lies there: two can change places that way.
+ * A warehouse of the document. Lines that stay lose the locations and batches of the one that they leave. Before there are
+ * lines, a refused choice empties the row, so that two warehouses can be swapped.
  */
 export function warehouse(
   label: string,

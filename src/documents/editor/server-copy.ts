@@ -75,8 +75,8 @@ function fingerprint({ voucher, details }: VoucherLoadReply, wholeLines: boolean
   return `${lines.length}/${sum}`
 }
 
-/** Why what was entered can't simply take the place of what the server holds by now, if that isn't what it was made from. */
-export function changedBy({ base, saving }: { base: string; saving: boolean }): string {
+/** What the user is told when the server no longer holds what his work began from. */
+export function clashText({ base, saving }: { base: string; saving: boolean }): string {
   if (!base) return '单据可能已被他人修改'
   return saving ? '单据在上次保存后有变动' : '单据已被他人修改'
 }

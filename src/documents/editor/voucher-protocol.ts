@@ -79,7 +79,7 @@ export abstract class VoucherProtocol extends Edit {
   readonly serverCopy = new ServerCopy(this, () => this.fetchVoucher())
   /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
   readonly setsPrices: boolean = false
-  /** As the server has told it last, nobody answers for the document: that can still be said, whatever else is settled. */
+  /** The server knows of no handler: one can still be chosen, whatever else is final. */
   lacksHandler = false
   private endedTask = ''
 
@@ -111,8 +111,8 @@ export abstract class VoucherProtocol extends Edit {
   /** After a server task that carried the document on. */
   protected taskDone(_action: Action): void {}
   /**
-   * What comes of goods that have changed since they were entered: the user puts them right before anything else; he may
-   * not, and can only look at the document from then on; he is told of them, and goes on; or nothing.
+   * What comes of goods that have changed since they were entered. "mend": the user puts them right before anything else.
+   * "close": he may not, and only looks at the document from then on. "tell": he hears of them, and goes on.
    */
   readonly exceptionGoods: 'mend' | 'close' | 'tell' | 'ignore' = 'mend'
   protected abstract readonly exceptions: Exceptions

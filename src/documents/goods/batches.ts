@@ -26,7 +26,7 @@ interface Holder {
 interface Terms {
   /** The header field that holds the document's own choice. */
   choice?: BatchOutField
-  /** The header fields that say how they are chosen in the end, as a save sends it, and how the warehouse does it. */
+  /** The header fields for how batches are chosen: the way in force, which a save sends, and the warehouse's own. */
   ways?: readonly ['batchOutWay', 'warehouseBatchOutWay'] | readonly ['centreBatchOutWay', 'centreWarehouseBatchOutWay']
   /** What is said of a line that takes more than its batch holds. Goods that come in again have no such limit. */
   limit?: {
@@ -75,8 +75,8 @@ export class Batches {
   }
 
   /**
-   * How the warehouse chooses, where a reply has left that out: a document that leaves it to its warehouse was saved with
-   * that. Any other was saved with a way of its own.
+   * The warehouse's own way, where a reply leaves it out: a document that follows its warehouse was saved with that one in
+   * force.
    */
   leftOut(): Partial<VoucherHeader> {
     const { form } = this.holder

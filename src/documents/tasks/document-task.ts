@@ -2,7 +2,7 @@ import { contentOf, sending, tellFailure } from '@/common/http'
 import type { GoodsLine, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/editor/document-edit'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
-import { areStored, changedBy } from '@/documents/editor/server-copy'
+import { areStored, clashText } from '@/documents/editor/server-copy'
 import { ASK_TO_LEAVE } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Card, Head, Task } from './task'
@@ -54,7 +54,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   protected async mayReplace(now: VoucherLoadReply): Promise<boolean> {
     const { serverCopy, setsPrices, tableData } = this
     const same = serverCopy.isSame(now) || areStored(tableData, now.details ?? [], setsPrices)
-    return same || ask(`${changedBy(serverCopy)}，是否以未保存的内容继续?`)
+    return same || ask(`${clashText(serverCopy)}，是否以未保存的内容继续?`)
   }
   protected override async save(body: VoucherSaveBody): Promise<boolean> {
     const now = await this.lookAgain()

@@ -10,7 +10,7 @@ import { storage } from '@/platform/storage'
  */
 const entryOf = (key: string) => `unansweredCards/${key}`
 
-/** When it was sent, if it was never answered: what is asked about days later would be taken for today's. */
+/** When it was sent, if it was never answered. The user is told: days later he would think of today's. */
 export async function unansweredSince(key: string): Promise<string> {
   const entry = entryOf(key)
   const kept = await masked('加载中', () => keptTexts.read(entry)).catch(() => new Map<string, string>())

@@ -121,7 +121,7 @@ export class PurchaseTask extends DocumentTask {
   }
 
   override get rows() {
-    // who only looks is shown the goods that its code names: it opens for whoever works on the task
+    // a scanned code opens its line for whoever works on the task; who only looks is shown that line alone
     const named = this.show && this.search ? this.tableData.filter(line => isNamed(line, this.search.trim())) : []
     return named.length > 0 ? named : containing(this.tableData, this.search, 'spell')
   }

@@ -188,7 +188,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return { merchantId, customerId, startTime, endTime }
   }
 
-  /** What is open by now. The look-up may leave out what a saved settlement holds: it tells itself how that stands. */
+  /** What is open by now. The look-up may leave out what this settlement holds: how that stands it tells itself. */
   private async fetchOpen(sought: Sought): Promise<ResponseEnvelope<GoodsLine[]> | undefined> {
     const path = 'ls/wholesale/saleOrder/queryNoSettleOrders'
     const reply = await reading('加载中', () => $http.get<GoodsLine[]>(path, sought))
@@ -198,9 +198,9 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const missing = new Set(this.tableData.map(idOf).filter(id => !listed.has(id)))
     if (!this.selectId || missing.size === 0) return { ...reply, content: rows }
     const own = contentOf(await reading('加载中', () => this.fetchVoucher()))?.details
-    // where it lists one of them, it lists all that are open
-    const lists = own?.some(line => listed.has(idOf(line)))
-    const held = own?.filter(line => !lists && missing.has(idOf(line)) && !isSettled(line))
+    // a look-up that lists one of these has left out only what is settled
+    const isWhole = own?.some(line => listed.has(idOf(line)))
+    const held = own?.filter(line => !isWhole && missing.has(idOf(line)) && !isSettled(line))
     return held && { ...reply, content: [...rows, ...held] }
   }
 
