@@ -53,7 +53,11 @@ export interface FormRow<Page, Chosen = unknown> {
 }
 
 /** A row into which a text is typed. */
-export const textRow = <Page>(label: string, field: string, more?: Partial<FormRow<Page>>): FormRow<Page> => ({
+export const textRow = <Page, Chosen = unknown>(
+  label: string,
+  field: string,
+  more?: Partial<FormRow<Page, Chosen>>,
+): FormRow<Page, Chosen> => ({
   label,
   field,
   type: 'ipt',
@@ -61,7 +65,11 @@ export const textRow = <Page>(label: string, field: string, more?: Partial<FormR
 })
 
 /** A row into which a figure is typed. */
-export const numberRow = <Page>(label: string, field: string, more?: Partial<FormRow<Page>>): FormRow<Page> => ({
+export const numberRow = <Page, Chosen = unknown>(
+  label: string,
+  field: string,
+  more?: Partial<FormRow<Page, Chosen>>,
+): FormRow<Page, Chosen> => ({
   label,
   field,
   type: 'num',

@@ -1,7 +1,7 @@
 import { $http, bySuccess, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
-import type { FormRow, RowOption } from '@/forms/form-row'
+import { type FormRow, type RowOption, textRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
@@ -29,16 +29,13 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
   get tabs(): readonly FormTab<CategoryEdit>[] {
     const { isNew, nolength } = this
     const rows: FormRow<CategoryEdit>[] = [
-      {
-        label: '类别编号',
-        field: 'no',
-        type: 'ipt',
+      textRow('类别编号', 'no', {
         must: true,
         max: nolength,
         enabled: () => isNew,
         hint: `请输入类别编号${nolength ? `(限制${nolength}位)` : ''}`,
-      },
-      { label: '类别名称', field: 'name', type: 'ipt', must: true },
+      }),
+      textRow('类别名称', 'name', { must: true }),
       { label: '上级类别', field: 'parentName', must: true, pick: page => page.pickParent() },
       ...flags.map(
         ({ label, field }): FormRow<CategoryEdit> => ({

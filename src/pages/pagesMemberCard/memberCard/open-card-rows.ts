@@ -1,18 +1,13 @@
 import { reading } from '@/common/http'
-import type { FormRow } from '@/forms/form-row'
+import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import { fetchPayTypes, pickBirthday, pickGender, pickPayType, pickStore } from '../member-card'
 import type { OpenCard } from './open-card'
 import { boundNote } from './recharge-rule'
 
 type Row = FormRow<OpenCard>
-const told = (label: string, field: string, more: Partial<Row> = {}): Row => ({
-  label,
-  field,
-  type: 'ipt',
-  enabled: () => false,
-  ...more,
-})
+const told = (label: string, field: string, more?: Partial<Row>): Row =>
+  textRow(label, field, { enabled: () => false, ...more })
 
 function cardRows({ isFrontCreateCard, memberGenNo }: OpenCard): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
@@ -47,30 +42,24 @@ export function openCardTabs(card: OpenCard): readonly FormTab<OpenCard>[] {
         await page.renewRule()
       },
     },
-    {
-      label: '手机号',
-      field: 'phone',
-      type: 'ipt',
+    textRow('手机号', 'phone', {
       must: true,
       max: 20,
       write: (page, phone) => page.setPhone(String(phone)),
       left: page => page.afterwards(page.findMember()),
-    },
-    { label: '姓名', field: 'name', type: 'ipt', hint: '请输入会员姓名' },
+    }),
+    textRow('姓名', 'name', { hint: '请输入会员姓名' }),
     { label: '性别', field: 'gender', hint: '请选择性别', pick: ({ form }) => pickGender(form.gender) },
     { label: '生日', field: 'birthday', hint: '请选择生日', pick: ({ form }) => pickBirthday(form.birthday) },
     told('证件号', 'idCard', { shown: ({ form }) => Boolean(form.idCard) }),
     ...cardRows(card),
   ]
   const recharge: Row[] = [
-    {
-      label: '充值金额',
-      field: 'amount',
-      type: 'num',
+    numberRow('充值金额', 'amount', {
       decimals: 2,
       left: page => page.afterwards(page.checkAmount()),
       buttons: [{ label: '查询赠送', run: page => page.queryRule(false) }],
-    },
+    }),
     told('赠送金额', 'giftAmount', { hasNum: true }),
     told('赠送积分', 'giftPoint', { hasNum: true, notes: ({ form }) => boundNote(form) }),
     { label: '会员密码', field: 'password', type: 'secret', max: 20 },

@@ -2,7 +2,7 @@ import { reading } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import AskReason from '@/forms/AskReason.vue'
-import type { FormRow } from '@/forms/form-row'
+import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import {
@@ -22,14 +22,9 @@ type Row = FormRow<CardOperation, Fields>
 
 // ---- rows that several have ----
 
-const figure = (label: string, field: keyof Fields, more?: Partial<Row>): Row => ({
-  label,
-  field,
-  type: 'num',
-  decimals: 2,
-  ...more,
-})
-const text = (label: string, field: keyof Fields, hint?: string): Row => ({ label, field, type: 'ipt', max: 20, hint })
+const figure = (label: string, field: keyof Fields, more?: Partial<Row>): Row =>
+  numberRow(label, field, { decimals: 2, ...more })
+const text = (label: string, field: keyof Fields, hint?: string): Row => textRow(label, field, { max: 20, hint })
 const secret = (label: string, field: keyof Fields = 'password', hint = '请输入密码'): Row => ({
   label,
   field,
@@ -37,7 +32,7 @@ const secret = (label: string, field: keyof Fields = 'password', hint = '请输�
   max: 20,
   hint,
 })
-const remark: Row = { label: '备注', field: 'remark', type: 'ipt' }
+const remark: Row = textRow('备注', 'remark')
 const store = (label: string, hint = `请选择${label}`): Row => ({
   label,
   field: 'merchantName',
@@ -164,13 +159,10 @@ const transfer: Operation = {
       entered: searchCard,
       buttons: [{ icon: 'iconsousuo', label: '查询转入卡号', run: searchCard }],
     },
-    {
-      label: '转入会员',
-      field: 'inCard',
-      type: 'ipt',
+    textRow('转入会员', 'inCard', {
       enabled: () => false,
       value: ({ form: { inCard } }) => [inCard?.memberName, inCard?.phone].filter(Boolean).join('　'),
-    },
+    }),
     figure('转入金额', 'inAmount'),
     remark,
   ],
@@ -201,13 +193,7 @@ const pay: Operation = {
   keeps: ['payNo', 'payName'],
   opened: page => page.loadPayTypes(),
   rows: () => [
-    {
-      label: '续费详情',
-      field: 'periodWay',
-      type: 'ipt',
-      enabled: () => false,
-      value: ({ card }) => renewal(card),
-    },
+    textRow('续费详情', 'periodWay', { enabled: () => false, value: ({ card }) => renewal(card) }),
     figure('续费周期', 'buyNum', { decimals: 0, must: true }),
     payType,
   ],
