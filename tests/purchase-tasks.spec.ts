@@ -47,9 +47,13 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
 
   await button('选择商品').click()
   await sheet('选择商品').getByText('云杉优选苏打饼干').first().click()
+  await task.type('2')
+  // whoever comes back from a remark begins anew
+  await popup.getByLabel('备注').click()
   await task.type('4')
   await task.enter()
   await expect(text('数量合计：3')).toBeVisible()
+  await expect(text('采购数量：4.000')).toBeVisible()
 
   await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('"lines":3'))
   await signIn(page)

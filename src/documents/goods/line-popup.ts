@@ -268,13 +268,19 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return undefined
   }
 
+  /** The user turns from the figures to something else, such as a remark: the next key starts anew. */
+  turnAway(): void {
+    this.restore()
+    if (this.focusKey) this.before = this.goodMsg[this.focusKey]
+    this.replaces = true
+  }
+
   /**
-   * Lets the user choose. What a choice brings counts as if it had always stood there, and the next key starts anew: 4.5 typed
-   * over a supplier's 4.20 is no 4.245.
+   * Lets the user choose. What a choice brings counts as if it had always stood there: 4.5 typed over a supplier's 4.20 is
+   * no 4.245.
    */
   async choose({ pick }: PopupChoice): Promise<void> {
-    this.restore()
-    this.replaces = true
+    this.turnAway()
     const line = { ...this.goodMsg }
     await pick?.()
     const brought = Object.entries(this.goodMsg).filter(([field, value]) => value !== line[field as LineField])
