@@ -20,6 +20,7 @@ test('quick count: scan, number, Enter; a goods met again opens its line, whose 
   await document.sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await document.scan(BISCUIT)
   await document.type('5')
+  await document.enter()
   await document
     .sheet('设定盘点数量')
     .getByRole('button', { name: /^盘点数量 ?12/ })

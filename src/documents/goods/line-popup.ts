@@ -197,11 +197,16 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return () => void Object.assign(this, now)
   }
 
+  /** Whether something was typed before a figure had the focus: Enter would keep the old one unseen. */
+  get isLost(): boolean {
+    return this.pressed && !this.focusKey && this.figures.some(({ typed }) => typed)
+  }
+
   /** Takes a key of the keypad. */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
-    if (text === 'enter') return this.enter()
+    if (text === 'enter') return this.isLost ? undefined : this.enter()
+    this.pressed = true
     if (this.focusKey) {
-      this.pressed = true
       this.replaces = false
       this.write(text)
       this.recompute(this.focusKey)
