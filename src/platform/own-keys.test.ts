@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { joinKeypad, staysBeneath } from './own-keys'
+import { giveKeys, staysBeneath } from './own-keys'
 import { watchStrayScans } from './stray-scans'
 
 let now = 5000
@@ -12,7 +12,7 @@ let isOpen: boolean
 
 beforeAll(() => {
   watchStrayScans()
-  joinKeypad({
+  giveKeys({
     isOpen: () => isOpen,
     press(key) {
       if (key === 'enter') stored.push(figure)
@@ -56,9 +56,9 @@ test.each<[string, string, { stored?: string[]; codes?: string[]; figure?: strin
   ['digits are a figure, and Enter confirms it', '120:12.4←5⏎', { stored: ['12.5'], figure: '12.5' }],
   ['so is a long amount', '120:12345.67', { figure: '12345.67' }],
   ['a scanned code goes on to its field', '10:6901⏎', { codes: ['6901'] }],
-  ['without the digits before it', '150:12 350:6 10:901100000003⏎', { codes: ['6901100000003'], figure: '12' }],
-  ['a slow scanner is one, too', '200:6901100000003⏎', { codes: ['6901100000003'] }],
-  ['a link may hang', '10:6 200:9 10:011 600:0 60:0000003⏎', { codes: ['6901100000003'] }],
+  ['without the digits before it', '150:12 100:6 10:901100000003⏎', { codes: ['6901100000003'], figure: '12' }],
+  ['a slow scanner is one, too', '150:12 350:6 200:901100000003⏎', { codes: ['6901100000003'], figure: '12' }],
+  ['a link may hang', '10:69011 600:0 60:0000003⏎', { codes: ['6901100000003'] }],
   ['a label is no figure', '10:A1⏎', { codes: ['A1'] }],
   ['the second half of a double press confirms nothing', '200:5⏎ 90:⏎', { stored: ['5'], figure: '5' }],
 ])('over an open popup %s', (_, typing, result) => {
@@ -103,19 +103,21 @@ test('what was typed while a popup was on its way is meant for it, unless it is 
 })
 
 test('what comes through an input method, without keys, is told apart as well', () => {
-  const insert = (text: string) => {
+  const insert = (data: string, name = 'beforeinput') => {
     now += 400
-    field.dispatchEvent(at(new Event('beforeinput', { bubbles: true })))
-    field.value += text
-    field.dispatchEvent(at(new Event('input', { bubbles: true })))
+    const event = Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data })
+    field.dispatchEvent(at(event))
+    if (!event.defaultPrevented) field.value += data
   }
-  insert('2')
-  insert('。')
-  insert('5')
+  for (const text of '2。5') insert(text)
   expect([figure, field.value]).toEqual(['2.5', ''])
   insert('6901100000003\n')
   expect([figure, field.value, stored]).toEqual(['2.5', '6901100000003\n', []])
   field.value = ''
   insert('\n')
   expect(stored).toEqual(['2.5'])
+  // a word that was composed stands in the field by then
+  field.value = '12'
+  insert('12', 'compositionend')
+  expect([figure, field.value]).toEqual(['2.512', ''])
 })
