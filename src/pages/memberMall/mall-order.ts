@@ -110,7 +110,7 @@ interface Coded {
  * Takes scanned and typed codes: a goods' short code, in capitals or not, its number or its barcode. Each acts on all its
  * lines, one after the other.
  */
-export class ShortCodes {
+export class GoodsCodes {
   private readonly queue: CodeQueue
 
   constructor(private readonly coded: Coded) {

@@ -7,7 +7,7 @@ import { Edit } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import { back } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
-import { COMPLETE, complete, fetchMallOrder, headOf, idsOf, isCancelled, readAgain, ShortCodes } from '../mall-order'
+import { COMPLETE, complete, fetchMallOrder, GoodsCodes, headOf, idsOf, isCancelled, readAgain } from '../mall-order'
 
 /** A line that nobody has touched may say nothing of it. */
 const isReady = ({ hasStockUp }: GoodsLine) => Boolean(Number(hasStockUp))
@@ -83,7 +83,7 @@ export class Stocking extends Edit implements Task<GoodsLine> {
     return this.stockUp(line, true)
   }
 
-  private readonly codes = new ShortCodes({
+  private readonly codes = new GoodsCodes({
     lines: () => this.lines,
     open: () => !this.left && !this.readonly && !this.still,
     busy: () => this.submitLoading,

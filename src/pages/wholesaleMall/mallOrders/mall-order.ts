@@ -10,11 +10,11 @@ import {
   COMPLETE,
   complete,
   fetchMallOrder,
+  GoodsCodes,
   headOf,
   idsOf,
   isCancelled,
   readAgain,
-  ShortCodes,
 } from '@/pages/memberMall/mall-order'
 import { open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
@@ -190,7 +190,7 @@ export class MallOrder extends DocumentTask {
     }
   }
 
-  private readonly codes = new ShortCodes({
+  private readonly codes = new GoodsCodes({
     lines: () => this.tableData,
     open: () => !this.left && !this.readonly,
     busy: () => this.submitLoading,
