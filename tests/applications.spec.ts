@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilKept } from './office'
 
 test('a store asks for a goods; head office makes its supplier and the goods, and rejects another', async ({
   page,
@@ -57,7 +57,7 @@ test('a store asks for a goods; head office makes its supplier and the goods, an
   await expect(field('快捷码')).toHaveValue('hyts')
 
   // the app is closed before the save: the list offers what was entered
-  await expect.poll(() => page.evaluate(() => localStorage.getItem('drafts'))).toContain('海盐桃酥')
+  await untilKept(page, /310g/)
   await signIn(page)
   await open()
   await steps.button('继续').click()

@@ -13,7 +13,7 @@ test('lines outlive a closed app and an ended session, and go with the save', as
   await expect(page.getByText('共 2 条商品')).toBeVisible()
 
   // the app is closed without notice, once the last line is kept
-  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('"lines":2'))
+  await untilKept(page, /"lines":2/)
   await signIn(page)
   await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
   await document.button('继续').click()
@@ -73,7 +73,7 @@ test('what is added to a rejected document that was opened to view and recalled 
   await document.scan('软面抄')
   await document.type('3')
   await document.enter()
-  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('"lines":3'))
+  await untilKept(page, /"lines":3/)
 
   await signIn(page)
   await document.button('其他入库').last().click()
@@ -89,7 +89,7 @@ test('another user signs in beside: the first window starts anew, and his lines 
   const document = new DocumentSteps(page)
   await document.create('其他入库')
   await document.pick('入库机构', '选择组织机构', '人民路店')
-  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('otherIn'))
+  await untilKept(page, /人民路店/)
 
   const other = await context.newPage()
   await signIn(other, 'price')

@@ -37,7 +37,6 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page 
   await steps.sheet('选择供应商').locator('.choice').first().click()
 
   // the app is closed before the save: the list offers what was entered
-  await expect.poll(() => page.evaluate(() => localStorage.getItem('drafts'))).toContain('青柠气泡水')
   await untilKept(page, /"supplierId":"\d/)
   await signIn(page)
   await steps.button('商品档案').last().click()

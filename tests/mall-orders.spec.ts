@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilKept } from './office'
 
 test("a member's order is fetched by short code and by tap, and reported ready", async ({ page }) => {
   await signIn(page)
@@ -58,7 +58,7 @@ test('a wholesale order is put right, reported ready and returned; unsaved lines
   await expect(text('数量合计：3')).toBeVisible()
 
   // closed without a save, and taken up again from the list
-  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('"lines":3'))
+  await untilKept(page, /"lines":3/)
   await signIn(page)
   await button('订单管理').last().click()
   await button('继续').click()
@@ -93,7 +93,7 @@ test('a wholesale order becomes a sale, once; what was chosen for it outlives th
   await sale.pick('出货仓库', '选择仓库', '门店仓')
 
   // closed without a save, and taken up again from the list
-  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('mallOrders/salesOrder'))
+  await untilKept(page, /门店仓/)
   await signIn(page)
   await button('订单管理').last().click()
   await button('继续').click()

@@ -80,7 +80,6 @@ test('what was entered outlives the app; a goods that is in stock becomes a pack
   await field('包含数量').fill('12')
 
   // the app is closed before the save: the list offers what was entered
-  await expect.poll(() => page.evaluate(() => localStorage.getItem('drafts'))).toContain('苏打饼干')
   await untilKept(page, /"ratio":"12"/)
   await signIn(page)
   await open(page, '100004', '包装管理')

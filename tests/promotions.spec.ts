@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilKept } from './office'
 
 const LIST = '#/pages/marketing/marketingList/index'
 
@@ -27,7 +27,7 @@ test('a discount on categories: left unsaved, gone on with, saved, started, revi
   await expect(text('80.00%')).toBeVisible()
 
   // closed without a word: the list offers it again, with its rules
-  await expect.poll(() => page.evaluate(() => localStorage.getItem('drafts') ?? '')).toContain('PZJZK')
+  await untilKept(page, /"lines":1/)
   await page.goto('about:blank')
   await signIn(page, 'lin', LIST)
   await expect(text('直接折扣 零食八折 未保存')).toBeVisible()

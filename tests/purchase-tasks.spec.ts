@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilKept } from './office'
 
 test('a buyer brings what his task asks for, and more, although his phone dies; the warehouse takes it in', async ({
   page,
@@ -55,7 +55,7 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await expect(text('数量合计：3')).toBeVisible()
   await expect(text('采购数量：4.000')).toBeVisible()
 
-  await page.waitForFunction(() => localStorage.getItem('drafts')?.includes('"lines":3'))
+  await untilKept(page, /"lines":3/)
   await signIn(page)
   await button('采购任务').last().click()
   await button('继续').click()
