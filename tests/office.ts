@@ -8,6 +8,11 @@ export const test = base.extend<{ office: (order: string, body?: object) => Prom
   extraHTTPHeaders: async ({ extraHTTPHeaders }, use, { testId, retry, repeatEachIndex }) => {
     await use({ ...extraHTTPHeaders, 'X-Office-Desk': `${testId}-${retry}-${repeatEachIndex}` })
   },
+  page: async ({ page }, use) => {
+    // while the app is busy the screen on top may be about to leave: the next step looks for what it needs afterwards
+    await page.addLocatorHandler(page.locator('.mask'), async () => {})
+    await use(page)
+  },
   office: async ({ request }, use) => {
     await use(async (order, body) => {
       const address = `/management/__office/${order}`
