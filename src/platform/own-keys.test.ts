@@ -11,6 +11,7 @@ let stored: string[]
 let isOpen: boolean
 
 beforeAll(() => {
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
   watchStrayScans()
   giveKeys({
     isOpen: () => isOpen,
@@ -71,10 +72,8 @@ test.each<[string, string, { stored?: string[]; codes?: string[]; figure?: strin
 })
 
 test('what was typed while a popup was on its way is meant for it, unless it is old or a scan', () => {
-  const clock = vi.spyOn(performance, 'now')
   const open = (after: number) => {
     now += after
-    clock.mockReturnValue(now)
     isOpen = true
     field.value = staysBeneath(field.value)
   }
@@ -116,6 +115,12 @@ test('what comes through an input method, without keys, is told apart as well', 
   field.value = ''
   insert('\n')
   expect(stored).toEqual(['2.5'])
+  // the head of a code that was there before the popup
+  field.value = staysBeneath('690110')
+  for (const text of '0000003') insert(text)
+  expect([figure, field.value]).toEqual(['2.5', '6901100000003'])
+  field.value = ''
+  now += 5000
   // a word that was composed stands in the field by then
   field.value = '12'
   insert('12', 'compositionend')

@@ -126,9 +126,12 @@ export function giveKeys(to: Keypad): void {
  * popup was on its way are meant for it; older ones would stick to the next code.
  */
 export function staysBeneath(text: string): string {
-  // what no key has typed came through an input method, and is a code
-  if (!text || !run.text || run.isScan || !keypad.isOpen()) return text
+  if (!text || !keypad.isOpen()) return text
+  const now = performance.now()
+  // what an input method typed has left no keys: it is taken for a code
+  if (!run.text) Object.assign(run, { text, last: now, isScan: true })
+  if (run.isScan) return text
   run.text = text
-  if (performance.now() - run.last < HANGS) give(text)
+  if (now - run.last < HANGS) give(text)
   return ''
 }
