@@ -27,6 +27,7 @@ let findRoute: (path: string) => Promise<Route | undefined> | Route | undefined 
 let leaveApp: () => void = () => {}
 let nextId = 1
 let opening = 0
+let endWait = () => {}
 
 export function setUpNavigation(options: { findRoute: typeof findRoute; leaveApp: typeof leaveApp }): void {
   findRoute = options.findRoute
@@ -61,13 +62,17 @@ export function createScreen(path: string, query: Record<string, string> = {}, t
   } as Screen
 }
 
+/** What is still on its way to the screen has been overtaken: it doesn't come any more, and nobody waits for it. */
+function overtake(): number {
+  endWait()
+  return ++opening
+}
+
 /** A function comes when it is opened first, which takes its time on a slow link: the user sees that, and can give it up. */
 async function make(address: string): Promise<Screen | undefined> {
-  const mine = ++opening
-  const end = showMask('加载中', () => {
-    opening++
-    end()
-  })
+  const mine = overtake()
+  const end = showMask('加载中', overtake)
+  endWait = end
   const [path = '', search = ''] = address.split('?', 2)
   try {
     const route = await findRoute(path)
@@ -78,7 +83,7 @@ async function make(address: string): Promise<Screen | undefined> {
     return createScreen(path, Object.fromEntries(new URLSearchParams(search)), route.title, component)
   } catch {
     // the function itself didn't come: the link is down, or another version is served by now
-    toastFailure('功能加载失败，请检查网络或重新打开应用')
+    if (mine === opening) toastFailure('功能加载失败，请检查网络或重新打开应用')
     return undefined
   } finally {
     end()
@@ -111,7 +116,7 @@ export async function relaunch(address: string): Promise<void> {
 
 /** Back one screen; from the first screen, out of the app. */
 export function back(): void {
-  opening++
+  overtake()
   if (screens.length <= 1) {
     leaveApp()
     return
@@ -124,7 +129,7 @@ export function back(): void {
 export async function returnTo(path: string): Promise<void> {
   const at = screens.map(screen => screen.path).lastIndexOf(path)
   if (at < 0) return redirect(path)
-  opening++
+  overtake()
   leave(screens.splice(at + 1))
   for (const tell of currentScreen()?.onShow ?? []) tell()
 }

@@ -78,12 +78,13 @@ test('a function that is slow to come shows it, and can be given up', async () =
   let arrive = (_: object) => {}
   const load = () => new Promise<object>(resolve => (arrive = resolve))
   setUpNavigation({ findRoute: () => ({ title: '', load }), leaveApp })
-  const opening = push('/slow')
+  // gloves tap twice: there is one wait to give up all the same
+  const openings = [push('/slow'), push('/slow')]
   await vi.waitFor(() => expect(overlay.masks).toMatchObject([{ text: '加载中' }]))
   overlay.masks[0]?.cancel?.()
   expect(overlay.masks).toEqual([])
   arrive({})
-  await opening
+  await openings[1]
   expect(paths()).toEqual(['/menu'])
 })
 
