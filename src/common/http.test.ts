@@ -1,8 +1,19 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { screens, setUpNavigation } from '@/platform/navigation'
+import { createScreen, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { $http, byContent, bySuccess, fileUrl, isDone, isRefused, RequestLost, read, settled } from './http'
+import {
+  $http,
+  byContent,
+  bySuccess,
+  fileUrl,
+  isDone,
+  isRefused,
+  RequestLost,
+  read,
+  settled,
+  tellFailure,
+} from './http'
 
 const server = vi.fn<typeof fetch>()
 const load = vi.fn(async () => ({}))
@@ -124,6 +135,14 @@ describe('what comes back', () => {
 
 describe('an ended session', () => {
   const paths = () => screens.map(({ path }) => path)
+
+  test('one left over from the last start leaves the sign-in as it stands, and whoever has asked tells why', async () => {
+    screens.push(createScreen('/pages/index/index'))
+    storage.set('token', 'old')
+    answer('{"status":4010,"message":"密码错误"}')
+    tellFailure(await $http.post('signin'), '请求失败')
+    expect([overlay.toast, storage.get('token'), load.mock.calls.length]).toEqual(['密码错误', '', 0])
+  })
 
   test('ten replies end it once, and forget whose it was', async () => {
     for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.set(key, 'x')

@@ -56,9 +56,12 @@ function sessionHeaders(): Record<string, string> {
  * asked needs to tell what became of it.
  */
 function endSession(token: string): void {
-  if (token === '' && currentScreen()?.path === SIGN_IN) return
+  const signingIn = currentScreen()?.path === SIGN_IN
+  if (token === '' && signingIn) return
   if (storage.get('token') === token) {
     clearSession()
+    // a session left over from the last start: what is being typed stays, and a refused sign-in tells why
+    if (signingIn) return
     void relaunch(SIGN_IN)
     toast('登录已失效，请重新登录', 3000)
   }
