@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { currentAccount, forgetAccount, rememberedAccounts, signedInAccount } from '@/common/accounts'
 import { today } from '@/common/date-helper'
 import { $http, RequestLost, type ResponseEnvelope } from '@/common/http'
-import { clearSession } from '@/common/session'
+import { clearSession, isReplaced } from '@/common/session'
 import { credentials } from '@/platform/credentials'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -59,6 +59,12 @@ describe('a sign-in', () => {
   test('as administrator sends no merchant number', async () => {
     await filled({ tab: '1' }).formSubmit()
     expect(post.mock.lastCall?.[1]).toMatchObject({ merchantNo: '' })
+  })
+
+  test('whose token is a number is not taken for one of another window', async () => {
+    post.mockResolvedValueOnce({ status: 2000, content: { accessToken: 123 } })
+    await filled().formSubmit()
+    expect([storage.get('token'), isReplaced()]).toEqual(['123', false])
   })
 
   test.each<[string, () => Promise<ResponseEnvelope>, string]>([

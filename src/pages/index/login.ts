@@ -88,14 +88,16 @@ export class Login extends Behaviour {
     submitting = true
     this.loading = true
     try {
-      const reply = await settled($http.post<{ accessToken?: string }>('signin', { merchantNo, username, password }))
+      const reply = await settled(
+        $http.post<{ accessToken?: string | number }>('signin', { merchantNo, username, password }),
+      )
       if (!reply) return
       const accessToken = contentOf(reply)?.accessToken
       if (!accessToken) return tellFailure(reply, '请求失败')
       // nothing of the user before may be shown to this one
       storage.remove('info')
       storage.remove('permissions')
-      beginSession(accessToken)
+      beginSession(String(accessToken))
       storage.set('background', '#52b381')
       const lastTime = thisMinute()
       accountSignedIn({ merchantNo, username, password, lastTime }, this.remember)
