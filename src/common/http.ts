@@ -184,7 +184,9 @@ export function tellFailure(
   milliseconds?: number,
   status?: number,
 ): void {
-  if (reply) toastFailure((!isDone(reply, status) && reply.message) || otherwise, milliseconds)
+  if (!reply) return
+  const { message } = reply
+  toastFailure(message && typeof message === 'string' && !isDone(reply, status) ? message : otherwise, milliseconds)
 }
 
 /** Sends a change with the screen held back until the answer has come; nothing comes when the reply was lost. */

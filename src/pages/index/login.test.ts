@@ -69,6 +69,7 @@ describe('a sign-in', () => {
 
   test.each<[string, () => Promise<ResponseEnvelope>, string]>([
     ['refused', async () => ({ status: 5000, message: '账号或密码错误' }), '账号或密码错误'],
+    ['refused in no words', async () => ({ status: 5000, message: { code: 1 } as never }), '请求失败'],
     ['answered without a token', async () => ({ status: 2000 }), '请求失败'],
     ['lost', () => Promise.reject(new RequestLost()), ''],
   ])('that is %s stores nothing and can be repeated', async (_, reply, message) => {
