@@ -52,29 +52,18 @@ export interface FormRow<Page, Chosen = unknown> {
   pick?: (page: Page) => Promise<Chosen | undefined>
 }
 
-/** A row into which a text is typed. */
-export const textRow = <Page, Chosen = unknown>(
-  label: string,
-  field: string,
-  more?: Partial<FormRow<Page, Chosen>>,
-): FormRow<Page, Chosen> => ({
-  label,
-  field,
-  type: 'ipt',
-  ...more,
-})
+const typedRow =
+  (type: 'ipt' | 'num') =>
+  <Page, Chosen = unknown>(
+    label: string,
+    field: string,
+    more?: Partial<FormRow<Page, Chosen>>,
+  ): FormRow<Page, Chosen> => ({ label, field, type, ...more })
 
+/** A row into which a text is typed. */
+export const textRow = typedRow('ipt')
 /** A row into which a figure is typed. */
-export const numberRow = <Page, Chosen = unknown>(
-  label: string,
-  field: string,
-  more?: Partial<FormRow<Page, Chosen>>,
-): FormRow<Page, Chosen> => ({
-  label,
-  field,
-  type: 'num',
-  ...more,
-})
+export const numberRow = typedRow('num')
 
 /** What of a form may lie on the device. */
 export const withoutSecrets = <Fields extends object>(
