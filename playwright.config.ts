@@ -30,7 +30,7 @@ export default defineConfig({
   webServer: {
     command: `npx vite preview --bypass-lock --strictPort --host 127.0.0.1 --port ${new URL(address).port} --outDir ${process.env.TEST_DIST ?? 'dist'}`,
     url: address,
-    // a build of its own needs a server of its own
-    reuseExistingServer: !process.env.CI && !process.env.TEST_DIST,
+    // one that is there already may serve another build
+    reuseExistingServer: false,
   },
 })

@@ -25,7 +25,6 @@ const button = (name: string) =>
     .find(element => (element.getAttribute('aria-label') ?? element.textContent) === name)
 
 test('every route opens a screen', { timeout: 180_000 }, async () => {
-  expect(titles.size).toBe(153)
   for (const path of titles.keys()) {
     await relaunch(path)
     await nextTick()
@@ -47,6 +46,7 @@ test('the back key does what the back entry does, after closing the drop-down me
       { statusBar: () => h('button', { onClick: save }, '保存') },
     )
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => editor }), leaveApp: () => {} })
+  await relaunch('/beneath')
   await push('/editor')
   await drawn()
 

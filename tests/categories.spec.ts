@@ -14,6 +14,8 @@ test('a category is made two levels down, edited, moved to another parent and de
     const tree = sheet('选择商品分类')
     for (const name of path.slice(0, -1)) await tree.getByRole('button', { name }).click()
     await tree.getByRole('radio', { name: path.at(-1) }).check()
+    // the category can't come to lie below itself
+    await expect(tree.getByRole('radio', { name: '海苔' })).toHaveCount(0)
     await tree.getByRole('button', { name: '确定' }).click()
   }
 
@@ -38,6 +40,7 @@ test('a category is made two levels down, edited, moved to another parent and de
   await card('海苔').getByRole('button', { name: '编辑' }).click()
   await page.getByLabel('类别名称').fill('海苔紫菜')
   await page.getByRole('radiogroup', { name: '启用积分' }).getByRole('radio', { name: '禁用' }).click()
+  await chooseParent('食品', '休闲零食', '饼干')
   await chooseParent('生鲜', '蔬菜')
   await button('保存信息').click()
   await expect(card('饼干')).toBeVisible()

@@ -33,6 +33,8 @@ for (const [word, note] of [
     await document.batch(`设定${word}数量`)
     await document.enter()
     await expect(page.getByText(`${word}数量不能大于批次库存`)).toBeVisible()
+    // which is as old as it is
+    await expect(document.sheet(`设定${word}数量`)).toContainText(/生产日期：\d/)
     await document.type('3')
     await document.enter()
     const places = document.sheet('选择库位')

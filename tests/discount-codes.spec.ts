@@ -17,7 +17,8 @@ test('goods near their date are reduced, and each piece gets its label', async (
   await document.scan('100001')
   await document.type('85')
   await sheet('设定折扣率').getByText('折扣码数量').click()
-  await document.type('2')
+  // there are no halves of a label
+  await document.type('.2')
   await document.enter()
   await button('保存').click()
   await expect(page.getByText('保存成功')).toBeVisible()

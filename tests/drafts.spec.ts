@@ -61,24 +61,27 @@ test('what is added to a rejected document that was opened to view and recalled 
   await office('document', {
     voucherType: 'SL_OTHER_IN',
     voucher: { no: 'QR-BACK', state: 'REJECT', merchantId: '111', warehouseId: '1111', purchaseId: '1' },
-    lines: 2,
+    lines: 60,
   })
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.button('其他入库').last().click()
+  await office('on', { path: 'voucher/vouchers/', refuse: true })
   await page.getByRole('article').filter({ hasText: 'QR-BACK' }).getByRole('button', { name: '查看' }).click()
+  await document.button('重新加载').click()
   await document.button(/单据明细$/).click()
   await document.button('召回单据').click()
   await document.confirm()
   await document.scan('软面抄')
   await document.type('3')
   await document.enter()
-  await untilKept(page, /"lines":3/)
+  await expect(document.text('软面抄')).toBeVisible()
+  await untilKept(page, /"lines":61/)
 
   await signIn(page)
   await document.button('其他入库').last().click()
   await document.button('继续').click()
-  await expect(page.getByText('共 3 条商品')).toBeVisible()
+  await expect(page.getByText('共 61 条商品')).toBeVisible()
 })
 
 test('another user signs in beside: the first window starts anew, and his lines wait for him alone', async ({

@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, untilKept } from './office'
 
-test('a goods is made at the shelf, looked at, changed, deleted', async ({ page }) => {
+test('a goods is made at the shelf, looked at, changed, deleted', async ({ page, office }) => {
   await signIn(page)
   const steps = new DocumentSteps(page)
   const field = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true })
@@ -23,9 +23,21 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page 
   await field('进货价').fill('4')
   await tab('其他信息')
   await expect(field('快捷码')).toHaveValue('qnqps')
+  await field('销项税率').fill('9')
+  await expect(field('进项税率')).not.toHaveValue(/9/)
   await tab('商品图片')
   await steps.button('选择图片').click()
-  await steps.sheet('选择素材').locator('li button').first().click()
+  // one from the shelf waits for a better link
+  await steps.button('上传素材').click()
+  const choosing = page.waitForEvent('filechooser')
+  await steps.button('从相册选择').click()
+  await (await choosing).setFiles({ name: 'soda.png', mimeType: 'image/png', buffer: Buffer.alloc(2000) })
+  const upload = steps.sheet('上传素材').getByRole('button', { name: '上传素材' })
+  await office('on', { path: 'qiniu/image', refuse: true })
+  await upload.click()
+  await expect(page.getByText('上传失败')).toBeVisible()
+  await upload.click()
+  await steps.sheet('选择素材').getByText('soda.png').click()
   await expect(steps.button('更换图片')).toBeVisible()
 
   // what is missing is shown wherever the user is

@@ -35,7 +35,10 @@ test("a member's order is fetched by short code and by tap, and reported ready",
   await expect(button('开始备货')).toBeHidden()
 })
 
-test('a wholesale order is put right, reported ready and returned; unsaved lines outlive the app', async ({ page }) => {
+test('a wholesale order is put right, reported ready and returned; unsaved lines outlive the app', async ({
+  page,
+  office,
+}) => {
   await signIn(page)
   const order = new DocumentSteps(page)
   const { button, text, sheet } = order
@@ -73,6 +76,9 @@ test('a wholesale order is put right, reported ready and returned; unsaved lines
   await lead('退货')
   await button('整单退货').click()
   await sheet('退货原因').getByRole('textbox').fill('客户拒收')
+  await office('on', { method: 'POST', path: 'refundGoodsOrder', reply: { status: 5000, message: '系统繁忙' } })
+  await sheet('退货原因').getByRole('button', { name: '确定' }).click()
+  await expect(text('系统繁忙')).toBeVisible()
   await sheet('退货原因').getByRole('button', { name: '确定' }).click()
   await expect(text('退货成功！')).toBeVisible()
   await expect(button('整单退货')).toBeDisabled()

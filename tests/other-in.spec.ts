@@ -8,6 +8,8 @@ test('other stock-in: scanned, saved, approved, and there again in the list', as
 
   await document.scan('6901100000027')
   await document.type('12.5')
+  // a tap beside the popup loses nothing
+  await page.locator('.shade').click({ position: { x: 20, y: 20 } })
   await document.sheet('设定入库数量').getByText('请选择生产日期').click()
   await document.sheet('生产日期').getByRole('button', { name: '确定' }).click()
   await document.enter()
@@ -21,13 +23,52 @@ test('other stock-in: scanned, saved, approved, and there again in the list', as
   await document.audit()
   await document.back()
   const number = (await document.text(/^QR\d{8,}$/).textContent()) ?? ''
+  await page.locator('[data-field=attachs] button').click()
+  await expect(document.sheet('附件列表')).toBeVisible()
+  await expect(document.button('上传附件')).toBeHidden()
+  await document.back()
   await document.back()
   await expect(page.getByText('其他入库单列表')).toBeVisible()
   await expect(document.text(number)).toBeVisible()
   await page.getByRole('button', { name: '查看' }).first().click()
   await document.button('查看单据明细').click()
   await expect(page.getByText('数量：12.500')).toBeVisible()
-  await expect(document.button('保存单据')).toBeHidden()
+  await expect(document.button(/^保存单据$|^删除/)).toHaveCount(0)
+})
+
+test('two auditors decide in their turn, and a rejection says why', async ({ page, office }) => {
+  const voucher = { no: 'QR-TWO', merchantId: '100', warehouseId: '1001', purchaseId: '3001' }
+  await office('document', { voucherType: 'SL_OTHER_IN', voucher, details: [{ goodsItemId: '1041', count: 2 }] })
+  const { button, sheet, text } = new DocumentSteps(page)
+  const open = async (user: string) => {
+    await signIn(page, user)
+    await button('其他入库').last().click()
+    await page.getByRole('article').filter({ hasText: 'QR-TWO' }).getByRole('button', { name: '查看' }).click()
+    await button(/明细$/).click()
+    await button('审核单据').click()
+  }
+  const decide = () => page.getByRole('dialog').last().getByRole('button', { name: '审核' }).click()
+  await open('lin')
+  await decide()
+  await page.getByRole('radio', { name: '通过', exact: true }).click()
+  await decide()
+  await expect(text('审核中')).toBeVisible()
+  await button('审核单据').click()
+  await expect(sheet('审核日志')).toContainText('林晓燕')
+  await expect(sheet('审核日志').getByRole('button', { name: '审核' })).toBeHidden()
+
+  await open('wang')
+  await decide()
+  await page.getByRole('radio', { name: '不通过' }).click()
+  await decide()
+  await expect(text('请填写驳回原因')).toBeVisible()
+  await page.getByLabel('驳回原因').fill('数量不对')
+  // a tap beside the form loses nothing
+  await page.locator('.shade.middle').click({ position: { x: 20, y: 20 } })
+  await decide()
+  await expect(page.getByLabel('驳回原因')).toHaveValue('数量不对')
+  await decide()
+  await expect(text('已驳回')).toBeVisible()
 })
 
 test('a typed document is not left without a question, and a lost save keeps it', async ({ page, office }) => {
@@ -44,9 +85,8 @@ test('a typed document is not left without a question, and a lost save keeps it'
     .click()
   await document.type('3')
   await document.enter()
-  await expect(document.sheet('选择库位').getByLabel('库位')).toBeFocused()
-  await page.keyboard.type('A1')
-  await page.keyboard.press('Enter')
+  await document.sheet('选择库位').getByRole('button', { name: '选择', exact: true }).click()
+  await document.sheet('选择库位').getByText('A1').first().click()
   await expect(page.getByText(/库位：.*A1/)).toBeVisible()
 
   await document.back()

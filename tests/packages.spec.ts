@@ -26,6 +26,11 @@ test('a box is made, and received by its own barcode', async ({ page }) => {
   await field('单位').fill('箱')
   await field('包含数量').fill('6')
   await expect(field('名称')).toHaveValue('云杉优选苏打饼干（箱）')
+  // a typed name stays when the user passes through the unit that it would follow from
+  await field('名称').fill('苏打饼干（箱）')
+  await field('单位').focus()
+  await field('包含数量').focus()
+  await expect(field('名称')).toHaveValue('苏打饼干（箱）')
   await steps.button('重算价格').click()
   await steps.button('生成条码').click()
   await expect(field('条码')).not.toHaveValue('')

@@ -41,7 +41,12 @@ test('a retail price for two stores: margins while typing, a question below the 
   await document.back()
   await expect(page.getByRole('article').first()).toContainText('人民路店、解放路店')
   await expect(page.getByRole('article').first()).toContainText('立即生效（已生效）')
-  await expect(button('同步').first()).toBeVisible()
+
+  // the labels may be up to date, and the scales not
+  await button('同步').first().click()
+  await page.getByRole('checkbox', { name: '同步电子价签' }).click()
+  await button('确定').click()
+  await expect(sheet(/^同步下发数据/)).toContainText('下发电子条码秤')
 })
 
 test('the rates of a supplier change by a document', async ({ page }) => {

@@ -1,4 +1,4 @@
-import { expect, test } from './office'
+import { expect, test, untilKept } from './office'
 import { linkPrinter, printed } from './printer'
 
 test('a printer is found once, and prints the tags of a document while the user goes on', async ({ page }) => {
@@ -33,6 +33,18 @@ test('a printer is found once, and prints the tags of a document while the user 
     '"TSS24.BF2",0,1,1,"10.80"',
   ])
   expect(tags.split('PRINT 1,1\r\n')).toHaveLength(3)
+
+  // the link ends only when its user says so; he finds the scanner's field ready when he comes back from making it anew
+  const link = button('蓝牙打印机')
+  await link.click()
+  await document.confirm()
+  await expect(link).not.toHaveClass(/linked/)
+  await link.click()
+  await document.confirm()
+  await expect(text('打印设置')).toBeVisible()
+  await document.back()
+  await document.scan('100005')
+  await expect(sheet('设定打印数量')).toBeVisible()
 })
 
 test('a label is laid out with a finger, printed as it stands, saved and made the default', async ({ page }) => {
@@ -72,6 +84,7 @@ test('a label is laid out with a finger, printed as it stands, saved and made th
     'PRINT 1,1',
   ])
 
+  await untilKept(page, /条码.*名称/)
   await button('保存').dblclick()
   await expect(page.getByText('保存成功')).toBeVisible()
   await button('返回').click()

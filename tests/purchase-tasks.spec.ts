@@ -50,6 +50,8 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await task.type('2')
   // whoever comes back from a remark begins anew
   await popup.getByLabel('备注').click()
+  await page.keyboard.press('Enter')
+  await expect(page.getByLabel('请输入商品简码搜索')).toBeFocused()
   await task.type('4')
   await task.enter()
   await expect(text('数量合计：3')).toBeVisible()

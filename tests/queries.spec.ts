@@ -21,6 +21,8 @@ test('how many there are of a goods is looked up by its name, and where it lies 
 
   await button('库位查询').click()
   await button('选择商品').click()
+  // one that is out of use can't be chosen
+  await expect(sheet('选择商品').locator('.choice:disabled')).not.toHaveCount(0)
   await sheet('选择商品').getByText('苏打饼干').first().click()
   await expect(text('请选择机构')).toBeVisible()
   await expect(cards).toHaveCount(0)
@@ -47,6 +49,16 @@ test('without a right to see costs, the stock shows none', async ({ page }) => {
   await page.getByRole('button', { name: '库存查询' }).last().click()
   await expect(page.getByRole('article').first()).toContainText('成本：--')
   await expect(page.locator('.totals')).toContainText('库存金额(含税)：--')
+  const { back, button } = new DocumentSteps(page)
+  await back()
+  await button('商品档案').last().click()
+  await button(/（100001）/).click()
+  await button('详情').click()
+  await expect(page.locator('[data-field=purchasePrice]')).toHaveText('进货价--')
+  await back()
+  await back()
+  await button('采购入库').last().click()
+  await expect(page.getByRole('article').first()).toContainText('/ --')
 })
 
 test('scans show all that is known of a goods; a picker keeps what is typed into it', async ({ page, office }) => {

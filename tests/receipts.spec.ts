@@ -48,16 +48,23 @@ test('purchase receipt: 3 at 2.50 are 7.50, with their costs; then the default p
 
 test('what two purchase orders brought is received, found by number, and partly returned', async ({ page, office }) => {
   const voucher = { supplierId: '2003', merchantId: '111', warehouseId: '1114', state: 'AUDIT' }
-  const order = (goodsItemId: string, count: number) =>
-    office('document', { voucherType: 'SL_PURCHASE_ORDER', voucher, details: [{ goodsItemId, count, price: 4 }] })
+  const order = (goodsItemId: string, count: number, more = {}) => {
+    const details = [{ goodsItemId, count, price: 4 }]
+    return office('document', { voucherType: 'SL_PURCHASE_ORDER', voucher: { ...voucher, ...more }, details })
+  }
   await order('1043', 10)
   await order('1051', 5)
+  await order('1043', 1, { supplierId: '2001' })
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('采购入库')
   await page.getByText('点击选择订货单').click()
   await page.getByRole('checkbox').nth(0).click()
   await page.getByRole('checkbox').nth(1).click()
+  await document.button('确定').click()
+  await expect(page.getByText('请选择相同机构，仓库，供应商的单据')).toBeVisible()
+  await page.getByRole('checkbox').nth(0).click()
+  await page.getByRole('checkbox').nth(2).click()
   await document.button('确定').click()
   await expect(document.text('周转仓（动）')).toBeVisible()
   await document.pick('经手人', '选择经手人', '陈文静')

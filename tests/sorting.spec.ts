@@ -60,12 +60,15 @@ test('a sorter works through his task: by short code, by tap and by scanner, wit
   await task.enter()
   await sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await expect(text('本次分拣数量合计：5.00盒')).toBeVisible()
+  await expect(page.getByLabel('请扫描或输入商品条码/编号').filter({ visible: true })).toHaveValue('')
   await task.back()
 
   // something is missing, and the task is finished all the same
   await button('正在分拣').click()
-  await sheet('选择分拣状态').getByText('分拣完成').click()
-  await task.confirm()
+  for (const answer of ['取消', '确定']) {
+    await sheet('选择分拣状态').getByText('分拣完成').click()
+    await page.getByRole('alertdialog').getByRole('button', { name: answer }).click()
+  }
   await expect(button('分拣完成')).toBeVisible()
   await task.back()
   await expect(text(/待拣：37.000 已拣：15.000/)).toBeVisible()

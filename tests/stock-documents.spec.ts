@@ -23,6 +23,7 @@ test('overflow: boxes counted in pieces, found by a number typed on the keypad',
   await document.type('36')
   await expect(popup.getByRole('button', { name: '报溢数量' })).toHaveText(/1\.500/)
   await document.enter()
+  await expect(document.sheet('搜索商品')).toContainText('请输入商品编号或条码')
   await document.sheet('搜索商品').getByRole('button', { name: '关闭' }).click()
   await expect(page.getByText('数量：1.500')).toBeVisible()
 
@@ -87,6 +88,21 @@ test('other stock-out: a cold store gives its goods by batch, and no more than a
   await document.audit()
   await document.reopen()
   await expect(document.text('库存：12.50')).toBeVisible()
+})
+
+test('whoever saves is led to the line that lacks its batch, from wherever he is', async ({ page, office }) => {
+  const voucher = { no: 'QC-LONG', merchantId: '111', warehouseId: '1113', purchaseId: '3001', orderTime: '2026-12-01' }
+  await office('document', { voucherType: 'SL_OTHER_OUT', voucher, lines: 60 })
+  await signIn(page)
+  const { button, text } = new DocumentSteps(page)
+  await button('其他出库').last().click()
+  await page.getByRole('article').filter({ hasText: 'QC-LONG' }).getByRole('button', { name: '编辑' }).click()
+  await button(/下一步/).click()
+  await text('第2号').hover()
+  await page.mouse.wheel(0, 9999)
+  await expect(text('第60号')).toBeInViewport()
+  await button('保存单据').click()
+  await expect(text('第2号')).toBeInViewport()
 })
 
 test('requisition: every line has a quantity and a batch', async ({ page }) => {

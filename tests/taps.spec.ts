@@ -27,12 +27,20 @@ test('the second half of a double tap presses nothing that the first has brought
   await expect(text('7.000')).toBeVisible()
   await expect(page.getByText('保存成功')).toHaveCount(0)
   await expect(button('审核单据')).toHaveAttribute('aria-disabled', 'true')
+  // nor does it ask anything once it takes taps
+  await expect(page.locator('.shield.up')).toHaveCount(0)
+  await button('审核单据').click({ force: true })
 
   // the popup opens again for who means it
   await page.locator('.line').nth(1).click()
-  await document.type('8')
+  // a fast typist has the next finger down before the last one is up
+  for (const event of ['pointerdown', 'pointerup']) {
+    for (const [pointerId, key] of [button('1'), button('2')].entries()) {
+      await key.last().dispatchEvent(event, { pointerId })
+    }
+  }
   await document.enter()
-  await expect(text('8.000')).toBeVisible()
+  await expect(text('12.000')).toBeVisible()
   // two fingers, or a thumb in a glove, store a scanned line once
   await document.scan('100003')
   await document.type('5')

@@ -23,7 +23,12 @@ test('transfer: out of a batch, from one location to another, with what the way 
   await document.button('0.00').click()
   const costs = document.sheet('相关费用')
   await costs.getByLabel('运输费').fill('12.345')
+  // a tap beside the sheet may only be meant to put the keyboard away
+  await page.locator('.shade').click({ position: { x: 20, y: 20 } })
   await costs.getByRole('radio', { name: '按数量' }).click()
+  await costs.getByRole('button', { name: '确定' }).click()
+  await document.button('12.34').click()
+  await expect(costs.getByRole('radio', { name: '按数量' })).toBeChecked()
   await costs.getByRole('button', { name: '确定' }).click()
   await document.button(/下一步/).click()
 

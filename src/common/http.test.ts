@@ -175,6 +175,7 @@ test.each([
   { reply: { status: 2000 }, done: true, refused: false },
   { reply: { status: 2000, success: false }, done: false, refused: true },
   { reply: { status: 500, success: true }, done: false, refused: true },
+  { reply: { success: false }, done: false, refused: true },
   { reply: { status: null, success: true }, done: true, refused: false },
   { reply: { status: 200, success: true }, own: 200, done: true, refused: false },
   { reply: { status: 200, success: true }, done: false, refused: true },

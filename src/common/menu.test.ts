@@ -1,16 +1,18 @@
 import { beforeEach, expect, test } from 'vitest'
 import { storage } from '@/platform/storage'
 import { titles } from '@/routes'
+import { allPermissions } from '../../office/company/permissions.ts'
 import { icons } from './icons'
-import { confirmMenu, frequentMenu, lsMenuList } from './menu'
+import { confirmMenu, frequentMenu, lsMenuList, type MenuItem } from './menu'
 
 const items = lsMenuList.flatMap(group => group.menuList)
 
 beforeEach(() => storage.remove('lsHideList'))
 
-test('every function of the menu has a screen and an icon', () => {
-  expect([lsMenuList.length, items.length]).toEqual([11, 58])
-  expect(items.filter(({ url, icon }) => !titles.has(url) || !icons[icon])).toEqual([])
+test('every function of the menu has a screen, an icon, and a right that the office gives', () => {
+  const isWhole = ({ url, icon, permission }: MenuItem) =>
+    titles.has(url) && icons[icon] !== undefined && allPermissions.includes(permission)
+  expect(items.filter(item => !isWhole(item))).toEqual([])
 })
 
 test('frequent functions keep the order in which they were chosen', () => {

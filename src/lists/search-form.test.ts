@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
-import { organisationField, warehouseField } from '@/select-model/search-fields'
+import { deliveryFields, organisationField, warehouseField } from '@/select-model/search-fields'
 import { type SearchField, SearchForm, scanButton } from './search-form'
 
 const goods: SearchField = { key: 'goodsName', id: 'goodsId', placeholder: '' }
@@ -40,4 +40,8 @@ test('what was chosen within an organisation goes when another one is chosen, an
   expect(form.values).toMatchObject({ warehouseId: '1111', warehouseName: '门店仓' })
   form.set(organisation, '解放路店', '112')
   expect(form.values).toEqual({ orgId: '112', orgName: '解放路店', warehouseId: '', warehouseName: '' })
+  // of a delivery's two warehouses only the store's waits for the store
+  const delivery = new SearchForm(deliveryFields('要货'), { values: { centreId: '101' } })
+  const waiting = delivery.fields.filter(field => !delivery.isEnabled(field))
+  expect(waiting.map(({ placeholder }) => placeholder)).toEqual(['请选择要货仓库'])
 })

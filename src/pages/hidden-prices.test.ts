@@ -15,6 +15,9 @@ const families = Object.keys(import.meta.glob(['./**/add.ts', '!./goodsManagemen
   .map(path => path.slice(2, -'/add.ts'.length))
   .filter(folder => !priceless.includes(folder))
 
+/** What stock is worth is a cost, and what stores send each other has its delivery price. */
+const kindsIn: Record<string, string[]> = { stockManagament: ['COST_PRICE'], storeAllocation: ['DELIVERY_PRICE'] }
+
 /** Whatever a document may know of prices, as one figure that is found again wherever it shows. */
 const SECRET = 7351
 const fields = [
@@ -27,7 +30,7 @@ const line: GoodsLine = { ...secrets, goodsId: '1001', goodsItemId: '1041', no: 
 
 const hide = (...excludePrices: string[]) => storage.setJson('info', { ...userInfo(), excludePrices })
 
-test.each(families)('%s shows no price to whom all are hidden', async folder => {
+test.each(families)('%s shows no price to whom it is hidden', async folder => {
   const { default: shownList } = await lists[`./${folder}/index.ts`]!()
   const kind = kindOf(shownList)
   const page = await openEditor(folder)
@@ -48,7 +51,7 @@ test.each(families)('%s shows no price to whom all are hidden', async folder => 
     return JSON.stringify([texts, page.totals])
   }
   const open = shown()
-  hide('COST_PRICE', 'PURCHASE_PRICE', 'DELIVERY_PRICE', 'WHOLESALE_PRICE')
+  hide(...(kindsIn[folder.split('/')[0]!] ?? ['COST_PRICE', 'PURCHASE_PRICE', 'DELIVERY_PRICE', 'WHOLESALE_PRICE']))
   expect(open).toContain(SECRET)
   // documents about a price show it to everybody
   const prices = (text: string) => text.split(String(SECRET)).length

@@ -23,10 +23,12 @@ interface Goods {
   unit?: string
   goodsSpec?: string
   password?: string
+  repass?: string
 }
+const secret = (field: string) => ({ label: '密码', field, type: 'secret' as const })
 class Edit extends RecordEdit<Goods> {
   protected readonly path = 'goods/goods'
-  readonly tabs = [{ text: '', sections: [{ rows: [{ label: '密码', field: 'password', type: 'secret' as const }] }] }]
+  readonly tabs = [{ text: '', sections: [{ rows: ['password', 'repass'].map(secret) }] }]
   protected take({ formData = {} }: RecordReply<Goods>): void {
     this.form = { ...formData }
   }
@@ -75,7 +77,7 @@ test('unsaved work is laid over what others have changed; where both have change
 test('a password never lies on the device, neither typed nor as it was', async () => {
   await isNow({ password: 'old-secret' })
   const page = await open('1001')
-  page.set({ password: 'new-secret' })
+  page.set({ password: 'new-secret', repass: 'new-secret' })
   await new Promise(resolve => setTimeout(resolve, 350))
   expect(draftsOf(path)).toEqual([])
   page.set({ unit: '盒' })

@@ -325,6 +325,12 @@ test('exception goods stop a save: new master data and clearing act on every lin
   }
   await save
   expect([page.state, page.selectId === '']).toEqual(['1', false])
+  // who saves again without putting them right is told again
+  const told = dialogs.length
+  await desk.order('exceptions', { dels: 1 })
+  await page.saveOrder('NOAUDIT')
+  expect(dialogs).toHaveLength(told + 1)
+  dialogs.at(-1)?.end()
   const invalid = String(changeData.dels[0]?.id)
   apply([{ id: '1001', no: 'G1', name: '苏打饼干', unit: '包' }])
   expect(page.tableData.map(line => line.name)).toEqual(['苏打饼干', '肥皂', '苏打饼干'])

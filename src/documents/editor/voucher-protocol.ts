@@ -67,7 +67,7 @@ export abstract class VoucherProtocol extends Edit {
 
   state: EditorState = '1'
   form: VoucherHeader = {}
-  tableData: readonly GoodsLine[] = shallow([])
+  tableData: readonly Readonly<GoodsLine>[] = shallow([])
   settingForm: VoucherSettings = {}
   options: Record<string, unknown> = {}
   orderPrefix = ''

@@ -9,7 +9,8 @@ import { storage } from '@/platform/storage'
 import { type Option, SelectCustomer } from '@/select-model'
 import { documentNo, optionField } from '@/select-model/search-fields'
 import { answer, openScreen, say, useDesk } from '@/testing/desk'
-import { DocumentListMixin } from './document-list'
+import * as parts from '../../../office/parts.ts'
+import { DocumentListMixin, kindOf, type List } from './document-list'
 import { amountTotal, audited, countTotal, noAudit } from './list-kind'
 
 const desk = useDesk()
@@ -217,4 +218,11 @@ test('an order can be taken up until the end of its last day', () => {
     [],
     [],
   ])
+})
+
+test('the office knows the documents of every list', async () => {
+  const lists = import.meta.glob<{ default: List }>('../../pages/**/index.ts')
+  const types = new Set(Object.values(parts).flatMap(part => Object.keys(('types' in part && part.types) || {})))
+  const kinds = await Promise.all(Object.values(lists).map(async list => kindOf((await list()).default)))
+  expect(kinds.filter(({ voucherType }) => voucherType && !types.has(voucherType))).toEqual([])
 })

@@ -12,7 +12,7 @@ import { layoutIn, tagOf } from './price-tags'
 import type TabEntry from './tabEntry/add'
 import PrintPage from './tabEntry/PrintPage.vue'
 
-useDesk()
+const desk = useDesk()
 
 const element = { isCode: false, pleft: 10 }
 const layout = {
@@ -67,6 +67,8 @@ async function filled(folder: string) {
 
 test.each(['tabEntry', 'popEntry'])('%s: a picked goods has its retail price, and lies nowhere', async folder => {
   const { page } = await filled(folder)
+  await Promise.all([page.getScanGoods('100001'), answer(ControlGood)])
+  expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ orgId: '111' })
   void page.selectGoods()
   const dialog = await shown(SelectGoods)
   const picker = new GoodsPicker(dialog.props as GoodsPickerProps)

@@ -4,6 +4,7 @@ import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { overlay } from '@/platform/overlay'
 import { SelectDocuments, SelectMerchant, SelectWarehouse } from '@/select-model'
 import { answer, enterLine, openEditor, say, type Typed, useDesk } from '@/testing/desk'
+import { reconciled, settled } from './delivery-list'
 
 const desk = useDesk()
 
@@ -145,6 +146,12 @@ test('an acceptance of nothing stays one when it is opened again', async () => {
   page.editGood(0, { ...page.tableData[0], confirmCount: '0' })
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect((await open()).tableData).toMatchObject([{ count: 3, confirmCount: '0' }])
+})
+
+test('a delivery that has been checked against the statement is still to be paid', () => {
+  const row = { id: '', no: '', statementState: 'SETTLED', settleState: 'NORMAL' }
+  const told = [reconciled, settled('已结清')].flatMap(({ words }) => words?.(row))
+  expect(told).toMatchObject([{ text: '全部对账' }, { text: '未结算' }])
 })
 
 test('an acceptance that ended without an answer says how it stands, not how the delivery does', async () => {

@@ -287,6 +287,9 @@ test('a new supplier is made once, whatever becomes of the goods', async () => {
 })
 
 test('what was entered of a supplier outlives the app, until its user gives it up', async () => {
+  // its second plant is another supplier
+  const plant = { name: '新农冻干草莓厂二部', areaId: '601', type: 'LEASE', balanceMode: 'WEEK' }
+  await $http.post('base/suppliers/create', plant)
   const { press } = await list()
   const again = async () => {
     const handling = press('处理', '冻干草莓')

@@ -338,4 +338,7 @@ test('collections: chosen ones are changed by level, their own goods one by one,
   const { edited, group } = (await answer(SortIndex)) as { edited: (details: GoodsLine[]) => void; group: LadderGroup }
   edited(group.details!.map(goods => ({ ...goods, ladderPrice1: '7' })))
   expect((other.tableData[0] as LadderGroup).details?.[2]?.ladderPrice1).toBe('7')
+  const ladder = { value: 'LADDER', text: '统一阶梯价格' }
+  await Promise.all([other.selectDkRow(type), answer(SelectCustomer, ladder), say(true)])
+  expect(other.tableData).toEqual([])
 })

@@ -86,6 +86,8 @@ test('rate and price stay together, whatever is typed', async () => {
   const third = openLine(page, page.tableData[0]!)
   await typeInto(third, 'discountRate', '8', '', 'enter')
   expect(page.tableData[0]).toMatchObject({ discountRate: '85', price: '10.63' })
+  await enterLine(page, page.tableData[0]!, { discountRate: '12.5' })
+  expect(page.tableData[0]?.price).toBe('1.56')
 })
 
 test('goods without a code are asked about, and hours that end too early come back from the office', async () => {

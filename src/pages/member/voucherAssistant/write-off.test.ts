@@ -18,6 +18,11 @@ test('a coupon is written off once, with a code of its own', async () => {
   expect([page.coupon?.couponName, page.mayWriteOff, page.form.values.orgName]).toEqual(['满50减10', true, '人民路店'])
   Object.assign(page.form.values, { orderNo: 'XS1', orderAmount: '080.505元' })
 
+  const orgId = page.form.values.orgId ?? ''
+  page.form.values.orgId = ''
+  await page.writeOff()
+  expect(overlay.toast).toBe('请选择核券机构!')
+  page.form.values.orgId = orgId
   const [question] = await Promise.all([say(false), page.writeOff()])
   expect(question).toBe('本次核销动态码：300237,确定核销吗?')
   expect(await sent()).toEqual([])

@@ -304,7 +304,7 @@ describe('one card and the next', () => {
   })
 
   test('another store has other points, and changes nothing else', async () => {
-    const { page } = await begin(await find(), '充减积分', { ...minus, amount: '12', remark: '错' })
+    const { page, press } = await begin(await find(), '充减积分', { ...minus, amount: '12', remark: '错' })
     await expect.poll(() => page.form.curPoint).toBe(30)
     const row = operations[0]![1]!.rows(page.form)[1]!
     const dismissed = page.selectDkRow(row)
@@ -314,6 +314,9 @@ describe('one card and the next', () => {
     await answer(SelectMerchant, { id: '999', name: '别处' })
     await choosing
     expect(page.form).toMatchObject({ ...minus, amount: '12', remark: '错', merchantName: '别处', curPoint: 0 })
+    // given there he can have any
+    page.form.increaseOrReduceFlag = true
+    expect(await press()).toBe(true)
   })
 })
 
