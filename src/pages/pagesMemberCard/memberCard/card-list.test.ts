@@ -11,6 +11,7 @@ test("the merchant's cards, searched by type and state, with what they come to",
   const page = makeList(MemberCardList, openScreen('/pages/pagesMemberCard/memberCard/index')) as MemberCardList
   const texts = () => page.totals.map(({ text }) => text)
   await expect.poll(() => page.list.rows.length).toBe(20)
+  await expect.poll(() => page.kind.options?.types?.length).toBeGreaterThan(0)
   expect(texts()).toEqual(['45', '44'])
   expect(page.balance({ id: '', no: '', amount: 80.1, giftAmount: 20.2 })).toBe(100.3)
 
