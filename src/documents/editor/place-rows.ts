@@ -1,4 +1,5 @@
 import type { Parameters } from '@/common/http'
+import { sameId } from '@/common/ids'
 import type { GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { takeWarehouse } from '@/documents/goods/warehouses'
 import { open } from '@/platform/dialogs'
@@ -76,7 +77,7 @@ export function organisation(
       const taken = { [id]: row.id, [name]: row.name }
       const bare = page.tableData.length === 0 && (quiet !== 'alone' || !clears.some(field => page.form[field]))
       const keeps = free || (quiet === 'keeps' && bare)
-      const other = !keeps && page.form[id] && page.form[id] !== row.id
+      const other = !keeps && page.form[id] && !sameId(page.form[id], row.id)
       return other
         ? {
             ask: !(quiet && bare) && ask,
@@ -181,7 +182,7 @@ export function warehouse(
       const sourced = page.sourceFields.some(field => page.form[field])
       const clears = {
         always: true,
-        another: Boolean(warehouseId) && warehouseId !== row.id,
+        another: Boolean(warehouseId) && !sameId(warehouseId, row.id),
         moving: moving || sourced,
         movingUnlessSourced: moving && !sourced,
         never: false,
@@ -195,9 +196,9 @@ export function warehouse(
 
 /** The lines once one of the document's warehouses has made way for another: the same one again moves no goods. */
 export function linesMoved(page: Page, from: string | undefined, to: string): readonly GoodsLine[] {
-  if (from === to || page.tableData.length === 0) return page.tableData
-  const sides = page.locationSides().filter(side => side.warehouseId === from)
+  if (sameId(from, to) || page.tableData.length === 0) return page.tableData
+  const sides = page.locationSides().filter(side => sameId(side.warehouseId, from))
   const left = new Set(sides.map(({ title, saveTitle = title }) => saveTitle))
-  if (page.placeOf().warehouseId === from) left.add(page.placeOf().side ?? '')
+  if (sameId(page.placeOf().warehouseId, from)) left.add(page.placeOf().side ?? '')
   return left.size > 0 ? page.tableData.map(line => [...left].reduce(withoutPlace, line)) : page.tableData
 }

@@ -1,4 +1,5 @@
 import { type Parameters, read, reading } from '@/common/http'
+import { idKey, sameId } from '@/common/ids'
 import { amountFormat, countFormat, type Numeric, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, TaskProgress, VoucherHeader } from '@/common/voucher'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -87,7 +88,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   private readonly plans = new Map<string, CustomerPlan>()
   protected get plan(): CustomerPlan | undefined {
-    return this.plans.get(this.form.customerId ?? '')
+    return this.plans.get(idKey(this.form.customerId))
   }
   /** A customer's plan as this document goes by it. */
   planOf(reply: PlanReply): CustomerPlan {
@@ -97,7 +98,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   async readPlan(customerId: string): Promise<PlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
     const reply = await reading('加载中', () => read<PlanReply>(path, { customerId }))
-    if (reply) this.plans.set(customerId, this.planOf(reply))
+    if (reply) this.plans.set(idKey(customerId), this.planOf(reply))
     return reply
   }
 
@@ -196,7 +197,7 @@ export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRo
     const { merchantId } = page.form
     const row = await open(SelectClientele, { merchantId, searchForm })
     const reply = row && (await page.readPlan(row.id))
-    if (!row || !reply || row.id === page.form.customerId) return undefined
+    if (!row || !reply || sameId(row.id, page.form.customerId)) return undefined
     const { plan } = reply
     const lines = page.linesFor(page.planOf(reply))
     return {

@@ -215,7 +215,7 @@ describe('a sale', () => {
 
   test('another customer brings his plan and salesman, and leaves the lines', async () => {
     const page = await filled([goods])
-    const choose = async (id: string) => {
+    const choose = async (id: string | number) => {
       const picked = page.selectDkRow(page.headerRows.find(({ label }) => label === '大客户')!)
       const { searchForm } = await answer(SelectClientele, { id, no: 'K', name: '客户' })
       await picked
@@ -226,9 +226,11 @@ describe('a sale', () => {
     expect(page.form).toMatchObject({ customerId: '5008', planName: '', salesmanId: '3301' })
     await choose('5010')
     expect(page.form).toMatchObject({ customerId: '5010', planName: '成本加一成', salesmanName: '周建国' })
-    page.form.salesmanName = '另一位'
-    await choose('5010')
-    expect([page.form.salesmanName, page.tableData]).toEqual(['另一位', [goods]])
+    // the same one again changes nothing, also where his id comes as a number
+    Object.assign(page.form, { salesmanName: '另一位', purchaseVoucherIds: ['7'] })
+    await choose(5010)
+    expect(page.form).toMatchObject({ customerId: '5010', salesmanName: '另一位', purchaseVoucherIds: ['7'] })
+    expect(page.tableData).toEqual([goods])
   })
 
   test('gifts alone are something; a task names the approval in words of its own', async () => {

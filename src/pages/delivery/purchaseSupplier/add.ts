@@ -1,3 +1,4 @@
+import { sameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import {
@@ -80,7 +81,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
       pays: 'never',
       expires: true,
       types: '',
-      keepsLines: row => row.id === this.form.supplierId,
+      keepsLines: row => sameId(row.id, this.form.supplierId),
     }),
     handler(),
     pricedBy,

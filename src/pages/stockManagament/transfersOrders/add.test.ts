@@ -30,7 +30,7 @@ const pick = (page: Transfer, label: string) => page.selectDkRow(page.headerRows
 
 test('goods are moved to another warehouse; each new one clears the lines after a question', async () => {
   const page = await filled({ orderId: '7', orderName: 'SQ7' }, [biscuit])
-  await Promise.all([pick(page, '调入仓库'), answer(SelectWarehouse, { id: '1111', name: '门店仓' })])
+  await Promise.all([pick(page, '调入仓库'), answer(SelectWarehouse, { id: 1111, name: '门店仓' })])
   expect([overlay.toast, page.form.transferInId, page.form.transferOutId]).toEqual([
     '调出和调入仓库不能一致',
     '1112',

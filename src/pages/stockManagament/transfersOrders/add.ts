@@ -1,3 +1,4 @@
+import { sameId } from '@/common/ids'
 import type { GoodsLine, LineOperation, LocationSide, Place, VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachments, batchOut, costs, date, handler, handlerFields, remark } from '@/documents/editor/header-rows'
@@ -16,7 +17,7 @@ const inFields: Fields = ['transferInId', 'transferInName', 'inLocationManage']
 const side = (label: string, fields: Fields, other: keyof VoucherHeader) =>
   warehouse(label, {
     fields,
-    refuses: ({ id }, { form }) => (id === form[other] ? '调出和调入仓库不能一致' : undefined),
+    refuses: ({ id }, { form }) => (sameId(id, form[other]) ? '调出和调入仓库不能一致' : undefined),
   })
 
 /** Goods moved from one warehouse of an organisation to another. */

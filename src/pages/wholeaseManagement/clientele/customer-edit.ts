@@ -1,4 +1,5 @@
 import type { Parameters, ResponseEnvelope } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import { type Enumerated, keyOf } from '@/common/voucher'
@@ -80,7 +81,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     this.autoNo = Boolean(settings?.customerAutoNo)
     this.hasAccount = Boolean(formData.account)
     const { planList = [], areaList = [] } = this.options
-    const areaName = areaList.find(({ id }) => id === formData.areaId)?.name ?? formData.areaName
+    const areaName = areaList.find(({ id }) => sameId(id, formData.areaId))?.name ?? formData.areaName
     this.form = { ...formData, areaName, state: keyOf(formData.state), balanceMode: keyOf(formData.balanceMode) }
     const [plan] = planList
     if (isNew && plan && !this.form.planId) Object.assign(this.form, { planId: plan.id, planName: plan.name })
