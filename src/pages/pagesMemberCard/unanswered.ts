@@ -1,8 +1,10 @@
 import { DateHelper } from '@/common/date-helper'
+import { isDone, isRefused, type ResponseEnvelope } from '@/common/http'
 import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
 import { masked } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
+import { CARD_DONE } from './member-card'
 
 /**
  * What was sent for a card or a member and never answered. It is marked on the device before it is sent: whoever comes
@@ -17,18 +19,35 @@ export async function unansweredSince(key: string): Promise<string> {
   return kept.get(entry) ?? storage.get(entry)
 }
 
-/** Marks what goes out next. False where the device can't keep the mark and the user would rather not send it. */
-export async function markUnanswered(key: string): Promise<boolean> {
-  const entry = entryOf(key)
-  const now = new DateHelper().format('YYYY-MM-DD HH:mm')
-  const kept = await keptTexts.write([[entry, now]]).then(
+/** True where the mark outlives the app. */
+const write = (entry: string, mark: string): Promise<boolean> =>
+  keptTexts.write([[entry, mark]]).then(
     () => true,
-    () => storage.set(entry, now),
+    () => storage.set(entry, mark),
   )
-  return kept || ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?')
+
+function putBack(key: string, earlier: string): void {
+  const entry = entryOf(key)
+  storage.remove(entry)
+  if (earlier) void write(entry, earlier)
+  else void keptTexts.write([], [entry]).catch(() => {})
 }
 
-export function markAnswered(key: string): void {
-  storage.remove(entryOf(key))
-  void keptTexts.write([], [entryOf(key)]).catch(() => {})
+/**
+ * Marks what goes out next, beside what was never answered before it. False where nothing is to go: the user has left
+ * meanwhile, or the device can't keep the mark and he would rather not send it.
+ */
+export async function markUnanswered(key: string, earlier: string, hasLeft: () => boolean): Promise<boolean> {
+  const now = new DateHelper().format('YYYY-MM-DD HH:mm')
+  const kept = await masked('加载中', () => write(entryOf(key), earlier ? `${earlier}、${now}` : now))
+  const goes =
+    !hasLeft() && (kept || (await ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?')))
+  if (!goes) putBack(key, earlier)
+  return goes
+}
+
+/** A success settles all that was open; a refusal says nothing of what was sent before. */
+export function markAnswered(key: string, earlier: string, reply: ResponseEnvelope | undefined): void {
+  if (isDone(reply, CARD_DONE)) putBack(key, '')
+  else if (isRefused(reply, CARD_DONE)) putBack(key, earlier)
 }

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { today } from '@/common/date-helper'
 import { userInfo } from '@/common/session'
 import type { FormRow } from '@/forms/form-row'
 import { overlay } from '@/platform/overlay'
@@ -168,6 +169,11 @@ describe('opening a card', () => {
     expect(await say(false)).toContain('上次保存没有收到结果')
     await again
     expect(await opened()).toMatchObject([{ cardId: '8501', deposit: 20, sn: card.sn }])
+    // nothing was sent for another phone
+    await type(page, '手机号', '13700000002')
+    await office.order('on', { path: 'openCard', reply: { status: 500, message: '系统繁忙' } })
+    await page.saveGoods()
+    expect([overlay.toast, (await opened()).length]).toEqual(['系统繁忙', 2])
 
     // a form that is filled in anew for the same phone would open a second one
     const other = await begin({ isFrontCreateCard: 'true' })
@@ -175,9 +181,9 @@ describe('opening a card', () => {
     await pick(other, '卡号')
     await pickType(other, { id: '702', name: '银卡' })
     const second = other.saveGoods()
-    expect(await say(true)).toContain('上次保存没有收到结果')
+    expect(await say(true)).toContain(`\n上次保存：${today()}`)
     await second
-    expect(await opened()).toHaveLength(2)
+    expect(await opened()).toHaveLength(3)
   })
 
   test.each([

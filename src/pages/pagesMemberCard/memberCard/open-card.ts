@@ -4,7 +4,7 @@ import { $http, isDone, type Parameters, type ResponseEnvelope, reading, settled
 import { type Numeric, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import type { Enumerated } from '@/common/voucher'
-import { open } from '@/platform/dialogs'
+import { ask, open } from '@/platform/dialogs'
 import { masked, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
@@ -82,11 +82,16 @@ export class OpenCard extends RecordEdit<NewCard> {
   /** What the last phone has filled in, which the next one takes away. */
   private found: Partial<NewCard> = {}
   private rules = 0
+  /** When a card was sent for this phone before and never answered. */
+  private since = ''
   /** What follows on a field that has just been left: a save waits for it. */
   private following: Promise<unknown> = Promise.resolve()
 
   get tabs() {
     return openCardTabs(this)
+  }
+  private get key(): string {
+    return `+${this.form.phone}`
   }
   override get own(): Record<string, unknown> {
     return { found: this.found }
@@ -346,23 +351,19 @@ export class OpenCard extends RecordEdit<NewCard> {
     }
   }
 
-  /** The last card for this phone may have been opened, although another form was filled in for it. */
+  /** The last card for this phone may have been opened, whichever form was filled in for it; another phone's says nothing. */
   protected override async mayGoAgain(): Promise<boolean> {
-    const key = `+${this.form.phone}`
-    this.unconfirmed ||= (await unansweredSince(key)) !== ''
-    return (await super.mayGoAgain()) && markUnanswered(key)
-  }
-
-  protected override async confirmSave(): Promise<void> {
-    const key = `+${this.form.phone}`
-    await super.confirmSave()
-    if (!this.unconfirmed) markAnswered(key)
+    this.since = await unansweredSince(this.key)
+    const question = `上次${this.unanswered}。\n上次保存：${this.since}\n是否再次保存?`
+    return (!this.since || (await ask(question))) && markUnanswered(this.key, this.since, () => this.left)
   }
 
   protected override async send(body: Parameters): Promise<ResponseEnvelope> {
     underWay = true
     try {
-      return await $http.postJSON(`${this.path}/openCard`, body)
+      const reply = await $http.postJSON(`${this.path}/openCard`, body)
+      markAnswered(this.key, this.since, reply)
+      return reply
     } finally {
       underWay = false
     }

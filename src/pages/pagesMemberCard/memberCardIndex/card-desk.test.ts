@@ -196,6 +196,7 @@ describe('money is booked once', () => {
     const first = await begin(await find(), '充减储值', fifty)
     await office.order('on', { path: 'recharge', drop: true, delay: 200 })
     const lost = first.press()
+    await expect.poll(booked).toBe(1)
     await first.close()
 
     const other = await begin(await find('8800000005'), '充减储值', fifty)
@@ -204,10 +205,50 @@ describe('money is booked once', () => {
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * 24 * 3_600_000 })
     const { press } = await begin(await find(), '充减储值', fifty)
     await lost
+    const refused = { reply: { status: 500, message: '系统繁忙' } }
+    // what is refused leaves the question as it was; what is lost as well is named beside it
+    for (const [rare, since] of [
+      [refused, `${day} \\d\\d:\\d\\d`],
+      [{ drop: true }, `${day} \\d\\d:\\d\\d`],
+      [refused, `${day} \\d\\d:\\d\\d、${today()} \\d\\d:\\d\\d`],
+    ] as const) {
+      await office.order('on', { path: 'recharge', ...rare })
+      const again = press()
+      expect(await say(true)).toMatch(new RegExp(`^上次保存：${since}$`, 'm'))
+      expect(await again).toBe(false)
+    }
+    expect(await booked()).toBe(5)
+  })
+
+  test('who closes the dialog before it is sent has sent nothing; after that, the card shows what it has become', async () => {
+    const desk = await find()
+    const first = await begin(desk, '充减储值', fifty)
+    const pressed = first.press()
+    await first.close()
+    expect([await pressed, await booked()]).toEqual([false, 0])
+
+    const second = await begin(desk, '充减储值', fifty)
+    await office.order('on', { path: 'recharge', delay: 100 })
+    // nothing is left of the first to be asked about
+    const sending = second.page.confirm()
+    await expect.poll(booked).toBe(1)
+    await second.close()
+    await sending
+    expect(desk.member?.remainingAmount).toBe(190)
+  })
+
+  test('the question names what is at stake; where nothing is, none is asked', async () => {
+    const { press } = await begin(await find('8800000004'), '付费', { buyNum: '1' })
+    await office.order('on', { path: 'reducePoint', drop: true })
+    await press()
     const again = press()
-    expect(await say(false)).toContain(`上次保存：${day}`)
-    expect(await again).toBe(false)
-    expect(await booked()).toBe(2)
+    expect(await say(false)).toMatch(/\n上次保存：.*\n有效期：\d{4}-\d\d-\d\d\n是否/)
+    await again
+
+    const passwords = { oldPassword: '123456', newPassword: '0', confirmPassword: '0' }
+    const other = await begin(await find(), '修改密码', passwords)
+    await office.order('on', { path: 'updatePass', httpStatus: 502, body: '<html>502</html>' })
+    expect([await other.press(), await other.press()]).toEqual([false, true])
   })
 
   test('what a full device could not remind of later is sent only once the user has agreed', async () => {

@@ -1,5 +1,5 @@
-import { $http, isDone, isRefused, type Parameters, reading, tellFailure } from '@/common/http'
-import { money, type Numeric } from '@/common/number-format'
+import { $http, isDone, isRefused, type Parameters, reading, sending, tellFailure } from '@/common/http'
+import type { Numeric } from '@/common/number-format'
 import { Edit } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
@@ -67,6 +67,8 @@ export interface Operation {
   path: string
   json?: boolean
   body: (form: Fields, card: MemberCard) => Parameters
+  /** What it changes on the card each time that it is sent. Where there is nothing, sending it again does no harm. */
+  books?: (card: MemberCard) => readonly string[]
   /** What is said when it is done, where that isn't the server's message; empty for nothing. */
   done?: (form: Fields) => string | undefined
 }
@@ -80,7 +82,10 @@ const UNKNOWN = '保存没有收到结果，可能已经完成'
 export class CardOperation extends Edit {
   form: Fields
   payTypes: readonly PayType[] = []
-  protected override readonly doneStatus = CARD_DONE
+  /** Its dialog is gone. */
+  closed = false
+  /** When it was sent before and never answered. */
+  private since = ''
 
   constructor(
     readonly operation: Operation,
@@ -139,36 +144,34 @@ export class CardOperation extends Edit {
         this.pointed = refusal[1]
         return
       }
-      if (await this.mayGoAgain()) done = await this.carryOut()
-      if (!this.unconfirmed) markAnswered(this.key)
+      if (await this.mayGo()) done = await this.carryOut()
     })
     return done
   }
 
-  protected override async mayGoAgain(): Promise<boolean> {
-    const since = await unansweredSince(this.key)
-    this.unconfirmed ||= since !== ''
-    return (!this.unconfirmed || (await this.goesAgain(since))) && markUnanswered(this.key)
+  /** Whether it is to be sent, although an earlier one may have been carried out. */
+  private async mayGo(): Promise<boolean> {
+    const { books } = this.operation
+    if (!books) return true
+    this.since = await unansweredSince(this.key)
+    if (this.since && !(await this.goesAgain(books))) return false
+    return markUnanswered(this.key, this.since, () => this.closed)
   }
-  private async goesAgain(since: string): Promise<boolean> {
+  private async goesAgain(books: NonNullable<Operation['books']>): Promise<boolean> {
     // who doesn't see what is on the card can't tell
     const card = await this.reload()
     if (!card) return false
     this.card = card
-    const { remainingAmount, point } = card
-    const known = [`上次保存：${since}`, `储值余额：${money(remainingAmount)}`, `剩余积分：${money(point)}`]
-    return ask([`上次${UNKNOWN}。`, ...known, '是否再次保存?'].join('\n'))
+    return ask([`上次${UNKNOWN}。`, `上次保存：${this.since}`, ...books(card), '是否再次保存?'].join('\n'))
   }
 
   private async carryOut(): Promise<boolean> {
-    const { path, json, body, done: said } = this.operation
+    const { path, json, body, books, done: said } = this.operation
     const sent = body(this.form, this.card)
-    const reply = await this.sent('处理中,请稍候...', () =>
-      json ? $http.postJSON(path, sent) : $http.post(path, sent),
-    )
-    const done = isDone(reply, CARD_DONE)
-    if (done) this.unconfirmed = false
+    const reply = await sending('处理中,请稍候...', () => (json ? $http.postJSON(path, sent) : $http.post(path, sent)))
+    if (books) markAnswered(this.key, this.since, reply)
     if (this.left) return false
+    const done = isDone(reply, CARD_DONE)
     if (done) toastSuccess(said?.(this.form) ?? (reply?.message || '操作成功'))
     else if (isRefused(reply, CARD_DONE)) tellFailure(reply, '操作失败')
     else {
@@ -176,6 +179,8 @@ export class CardOperation extends Edit {
       await this.operation.opened?.(this)
       toastFailure(UNKNOWN, 3000)
     }
+    // a dialog that was closed meanwhile tells nobody that the card has changed
+    if (done && this.closed) await this.reload()
     return done
   }
 }

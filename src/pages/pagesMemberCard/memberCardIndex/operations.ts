@@ -1,5 +1,5 @@
 import { reading } from '@/common/http'
-import { toNumber } from '@/common/number-format'
+import { money, toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import AskReason from '@/forms/AskReason.vue'
 import { type FormRow, numberRow, textRow } from '@/forms/form-row'
@@ -62,6 +62,9 @@ const isLost = ({ state }: MemberCard) => keyOf(state) === 'REPORTLOSS'
 const signed = ({ increaseOrReduceFlag }: Fields, value: unknown) =>
   increaseOrReduceFlag ? toNumber(value) : -toNumber(value)
 
+const balance = ({ remainingAmount }: MemberCard) => `储值余额：${money(remainingAmount)}`
+const points = ({ point }: MemberCard) => `剩余积分：${money(point)}`
+
 // ---- money and validity ----
 
 /** Gifts follow from the server's rules. Who changes them says why: what was typed to be taken off gives nothing. */
@@ -109,6 +112,7 @@ const recharge: Operation = {
     return payNo ? undefined : ['请选择付款方式', 'payName']
   },
   path: 'member/member/recharge',
+  books: card => [balance(card), points(card)],
   body(form, { id, cardTypeId }) {
     const { increaseOrReduceFlag, isEditZero, merchantId, payNo, remark } = form
     return {
@@ -168,6 +172,7 @@ const transfer: Operation = {
   ],
   check: ({ inSn }) => (inSn ? undefined : ['请输入转入卡号', 'inSn']),
   path: 'member/member/turnCash',
+  books: card => [balance(card)],
   body: ({ password, inSn, inAmount, remark }, { id }) => ({
     cardId: id,
     password,
@@ -199,6 +204,7 @@ const pay: Operation = {
   ],
   check: ({ buyNum }) => (toNumber(buyNum) > 0 ? undefined : ['请输入续费周期,续费周期必须大于0', 'buyNum']),
   path: 'member/member/reducePoint',
+  books: ({ endTime }) => [`有效期：${endTime ?? '--'}`],
   body: ({ buyNum, payNo, payName }, { id }) => ({ cardId: id, buyNum: toNumber(buyNum), payNo, payName }),
 }
 
@@ -237,6 +243,7 @@ const changePoint: Operation = {
     return toNumber(amount) > 0 ? undefined : ['请输入冲减积分,积分必须大于0', 'amount']
   },
   path: 'member/member/reducePoint',
+  books: card => [points(card)],
   body: (form, { id, cardTypeId }) => ({
     cardId: id,
     cardTypeId,
@@ -330,6 +337,7 @@ const backCard: Operation = {
     remark,
   ],
   path: 'member/member/checkout',
+  books: card => [balance(card)],
   // a typed "0" says that nothing is paid back, an empty text says nothing
   body: ({ merchantId, password, amount, payAmount, deposit, remark }, { id }) => ({
     cardId: id,
