@@ -9,7 +9,7 @@ import type { LinePopup, Note } from '@/documents/goods/line-popup'
 import { ask, open } from '@/platform/dialogs'
 import { moved, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { lineAmount, runningSum, type Tone } from '@/rules/amounts'
+import { isMissing, lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import { bestMatch } from '@/rules/best-match'
 import { hasMovingLocations, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
@@ -266,11 +266,14 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
   /** Whether a line costs the amount that it holds, and not its quantity at its price. */
   readonly hasAmounts: boolean = false
+  /** What a line costs. An amount that a load has left out is worked out. */
+  protected worth(line: GoodsLine): number {
+    return this.hasAmounts && !isMissing(line.amount) ? toNumber(line.amount) : lineAmount(line)
+  }
   /** A line's three figures, under the heads. */
   lineFigures(line: GoodsLine): readonly [string, string, string] {
     const kind = this.priceKind(line)
-    const worth = this.hasAmounts ? line.amount : lineAmount(line)
-    return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(worth, kind)]
+    return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.worth(line), kind)]
   }
   /** What stands small beside the first figure. */
   lineUnit({ unit = '', ratio }: GoodsLine): string {
@@ -304,7 +307,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return ''
   }
   private readonly counts = runningSum<GoodsLine>(line => toNumber(line.count))
-  private readonly amounts = runningSum(lineAmount)
+  private readonly amounts = runningSum<GoodsLine>(line => this.worth(line))
   get totalCount(): number {
     return this.counts(this.tableData)
   }

@@ -6,7 +6,7 @@ import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { exceedsStock, isSet, stockInUnits, sum } from '@/rules/amounts'
+import { exceedsStock, isSet, stockInUnits } from '@/rules/amounts'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
@@ -138,9 +138,6 @@ export abstract class DirectEdit extends DocumentEditMixin {
   }
 
   override readonly hasAmounts = true
-  override get totalAmount() {
-    return sum(this.tableData, line => toNumber(line.amount))
-  }
 
   control(operation: LineOperation) {
     return new DirectLine(this, operation)

@@ -7,7 +7,7 @@ import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { amount, type LineField, type Note, type PopupChoice, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { open } from '@/platform/dialogs'
-import { amountOf, isSet, lineAmount, sum } from '@/rules/amounts'
+import { amountOf, isSet, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
@@ -60,7 +60,7 @@ export abstract class CollectEdit extends DocumentEditMixin {
 
   /** Goods that a centre delivers are not paid here. */
   override get totalAmount() {
-    return sum(this.tableData, line => (modeOf(line.goodsDeliveryMode)?.value === BY_CENTRE ? 0 : lineAmount(line)))
+    return sum(this.tableData, line => (modeOf(line.goodsDeliveryMode)?.value === BY_CENTRE ? 0 : this.worth(line)))
   }
 
   /** A save leaves the document's state to the server. */

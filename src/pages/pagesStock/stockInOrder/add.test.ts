@@ -35,6 +35,8 @@ describe('what is typed, and what the line holds then', () => {
     ['3 at 2.50', { count: '3', price: '2.5' }, { count: '3', price: '2.5000', amount: '7.50', totalCount: '72.0000' }],
     ['a price finer than cents', { count: '3', price: '1.2346' }, { price: '1.2333', amount: '3.70' }],
     ['an amount for a quantity', { count: '3', amount: '100' }, { price: '33.3333', amount: '100.00' }],
+    ['an amount for very many', { count: '1000', amount: '123.45' }, { price: '0.1235', amount: '123.45' }],
+    ['a small one', { count: '30000', amount: '1' }, { price: '0.0000', amount: '1.00' }],
     ['an amount, then a gift', { count: '3', amount: '100', giftCount: '1' }, { price: '33.3333', amount: '100.00' }],
     ['an amount for a price', { price: '2.5', amount: '10' }, { count: '4.0000', price: '2.5', amount: '10.00' }],
     ['a gift alone keeps its price', { giftCount: '2', price: '5' }, { count: 0, giftCount: '2', price: '5' }],
@@ -44,6 +46,7 @@ describe('what is typed, and what the line holds then', () => {
     const page = await receipt({ voucherQualityPeriod: 'false', improveNormalOrderPrice: '0' } as never)
     const { line } = await enterLine(page, { ...biscuit, purchasePrice: 4, activityPrice: -1, salePrice: 8 }, typed)
     expect(line).toMatchObject(expected)
+    expect(page.totalAmount).toBe(Number(line.amount ?? 0))
   })
 })
 

@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { countFormat, toNumber } from '@/common/number-format'
+import { countFormat, money, toNumber } from '@/common/number-format'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { amountOf, isSet } from '@/rules/amounts'
@@ -42,10 +42,10 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
     if (changed === 'count' || changed === 'price') super.changeAmount(changed)
   }
 
-  /** The amount follows the price that was made of it: 100.00 for 3 are 33.3333 each. */
+  /** What was paid stays, in cents, whatever its price is rounded to. */
   override settle() {
     super.settle()
-    if (isSet(this.goodMsg.count)) this.recompute('price')
+    if (isSet(this.goodMsg.count)) this.goodMsg.amount = money(this.goodMsg.amount)
   }
 
   /** A price too far above its reference is put back. What rounding to cents adds to a small amount is no rise. */
