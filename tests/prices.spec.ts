@@ -14,6 +14,8 @@ test('a retail price for two stores: margins while typing, a question below the 
   await button(/下一步/).click()
   await expect(text('请选择调价机构')).toBeVisible()
   await button('选择组织机构').click()
+  // the first page leaves room on the screen: the next one follows by itself
+  await expect(sheet('选择组织机构').getByRole('checkbox').nth(20)).toBeVisible()
   for (const store of ['人民路店', '解放路店']) await page.getByRole('checkbox', { name: store }).click()
   await button('确定').click()
   await expect(text('2.解放路店（0002）')).toBeVisible()

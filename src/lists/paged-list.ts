@@ -93,8 +93,9 @@ export class PagedList<Row> extends Behaviour {
     this.search++
     this.page = 0
     const { search } = this
-    await reading(this.maskText, () => this.load(pages))
-    if (search !== this.search || this.status !== 'loading') return
+    // by its end the next page may be on its way already
+    const answered = await reading(this.maskText, () => this.load(pages).then(() => true))
+    if (answered || search !== this.search) return
     // the user has given it up
     this.search++
     this.failure = '请求失败'
