@@ -26,9 +26,11 @@ export const countFormat = (value: unknown): string => formatFixed(value, countA
 
 const MOST_DECIMALS = 4
 
-/** A new value with every decimal that goes out with it: a member price of 5.425 isn't one of 5.42. */
+/** A new value with every decimal that says something: a member price of 5.425 isn't one of 5.42, but 16.9000 is 16.90. */
 export function whole(value: unknown): string {
-  const [, decimals = ''] = String(value ?? '').split('.')
+  const [, decimals = ''] = String(value ?? '')
+    .replace(/0+$/, '')
+    .split('.')
   return money(value, Math.min(Math.max(decimals.length, 2), MOST_DECIMALS))
 }
 

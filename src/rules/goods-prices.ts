@@ -17,6 +17,17 @@ export type Rates = Partial<Record<(typeof kinds)[number]['rate'], unknown>>
 export const levelsOf = (first: PriceField): readonly PriceField[] =>
   kinds.find(({ fields }) => fields[0] === first)?.fields ?? [first]
 
+export const priceFields: readonly PriceField[] = [
+  ...(['purchasePrice', 'wxPrice', 'lowestPrice'] as const),
+  ...kinds.flatMap(({ fields }) => fields),
+]
+
+/** A loaded record with the number 0 wherever a price is none: "0.00" would be taken for one that the user has typed. */
+export const plainZeros = <Loaded extends object>(record: Loaded, fields: readonly (keyof Loaded)[]): Loaded => ({
+  ...record,
+  ...Object.fromEntries(fields.filter(field => record[field] && !toNumber(record[field])).map(field => [field, 0])),
+})
+
 /** Nothing, or the number 0 that stands for it; a typed "0" is a price. */
 export const unset = (price: Numeric) => price === undefined || price === null || price === '' || price === 0
 

@@ -19,20 +19,23 @@ type StockCost = 'cost' | 'stockCost' | 'eachSmallUnit'
 const costOf = (goods: GoodsLine, known: StockCost): Numeric =>
   known === 'eachSmallUnit' ? $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1) : goods[known]
 
+/** The first price that says something: one that was loaded as 0, or as "0.00", is none. */
+const firstOf = (...prices: Numeric[]): Numeric => prices.find(price => toNumber(price) !== 0) ?? 0
+
 /**
  * The price that a goods starts from. An activity price of 0 or more comes first (-1 means that no activity runs);
  * what a basis lacks is taken from the agreed purchase price.
  */
 export function priceByBasis(goods: GoodsLine, basis: string, stockCost: StockCost = 'cost', activity = true): Numeric {
-  if (activity && !(toNumber(goods.activityPrice) < 0)) return goods.activityPrice || goods.purchasePrice || 0
+  if (activity && !(toNumber(goods.activityPrice) < 0)) return firstOf(goods.activityPrice, goods.purchasePrice)
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':
-      return goods.newPurchasePrice || goods.purchasePrice || 0
+      return firstOf(goods.newPurchasePrice, goods.purchasePrice)
     case 'STOCK_COST':
-      return costOf(goods, stockCost) || goods.purchasePrice || 0
+      return firstOf(costOf(goods, stockCost), goods.purchasePrice)
     case 'GOODS_FUTURE_PRICE':
-      return goods.purchasePrice || 0
+      return firstOf(goods.purchasePrice)
     default:
-      return goods.price || 0
+      return firstOf(goods.price)
   }
 }

@@ -79,6 +79,15 @@ test('a new goods is made at the shelf, and documents find it', async () => {
   expect(again.form.name).toBe('另一种')
 })
 
+test('prices that a new goods begins with as "0.00" are none; a typed 0 is one', async () => {
+  const formData = { price: '0.00', vipPrice: '0.00', vipPrice2: '0.00', vipPrice3: '0', wxPrice: '0.00' }
+  await desk.order('on', { path: 'goods/goods/create', merge: true, reply: { content: { formData } } })
+  const page = await open()
+  page.set({ vipPrice2: '0' })
+  await type(page, 'price', '9.9')
+  expect(page.form).toMatchObject({ vipPrice: '9.9', vipPrice2: '0', vipPrice3: '9.9', wxPrice: 9.9 })
+})
+
 test('one field of a stored goods changes, and nothing else of it', async () => {
   const before = (await $http.get<{ formData: GoodsRecord }>('goods/goods/1001/update')).content!.formData
   const page = await open('1001')

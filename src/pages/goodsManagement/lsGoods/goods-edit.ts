@@ -7,7 +7,15 @@ import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { parseJson } from '@/platform/storage'
 import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
-import { earned, levelsOf, type PriceField, pricesFromPurchase, pricesFromRetail } from '@/rules/goods-prices'
+import {
+  earned,
+  levelsOf,
+  type PriceField,
+  plainZeros,
+  priceFields,
+  pricesFromPurchase,
+  pricesFromRetail,
+} from '@/rules/goods-prices'
 import { type Option, SelectBrand, SelectCategory, SelectSupplier, type SupplierRow } from '@/select-model'
 import Materials from '@/select-model/Materials.vue'
 import type { StoreGroup } from '../store-groups'
@@ -62,7 +70,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.options = (optionData ?? {}) as GoodsEdit['options']
     const { goodsInputTax, goodsOutputTax, goodsAttachRemarkName } = this.settings
     const { groupList = [], groupIds = [] } = this.options
-    const form: GoodsRecord = { ...formData }
+    const form = plainZeros(formData, priceFields)
     this.oldGoods = { ...formData, goodsType: keyOf(formData.goodsType), sellWay: keyOf(formData.sellWay) }
     for (const [field, text] of Object.entries({
       goodsType: 'goodTypeName',

@@ -78,6 +78,22 @@ test.each<[string, Adjusted, Adjusted | undefined]>([
   expect(JSON.stringify(again.moreFigures(again.tableData[0]!))).toContain('1234.00')
 })
 
+test('a level of a saved document without a new price earns what its old one does, also where it comes as "0.00"', async () => {
+  const page = await open('wholesalePriceAdjust')
+  const popup = await priced(page)
+  await popup.changeValue('enter')
+  await page.saveOrder('NOAUDIT')
+  const details = [
+    { ...page.tableData[0], purchasePrice: '8.00', wholesalePrice2: '0.00', oldWholesalePrice2: '10.00' },
+  ]
+  await desk.order('on', { path: '/update', merge: true, reply: { content: { details } } })
+  const again = await open('wholesalePriceAdjust', { id: page.selectId })
+  const level = openLine(again, again.tableData[0]!)
+  expect(level.earned('wholesalePrice2')).toBe('（20%）')
+  await typeInto(level, 'wholesalePrice2', '0')
+  expect(level.earned('wholesalePrice2')).toBe('（0%）')
+})
+
 test('the first key replaces a price, also that of a line that has just opened; every typed decimal shows', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page, { ...(await lookUp(page.voucherType)), vipPrice3: null })
@@ -90,6 +106,7 @@ test('the first key replaces a price, also that of a line that has just opened; 
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ vipPrice: '5.425', vipPrice2: '6.5' }])
   expect(page.moreFigures(page.tableData[0]!).map(([, , now]) => now)).toEqual(['5.425', '6.50', '0.00'])
+  expect(page.moreFigures({ vipPrice: '16.9000' })[0]?.[2]).toBe('16.90')
 })
 
 test('a price of nothing or below the cost is asked about, or refused; an approval offers the devices', async () => {

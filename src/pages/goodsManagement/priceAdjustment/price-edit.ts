@@ -8,6 +8,7 @@ import { offerSync } from '@/documents/sync/offer-sync'
 import { yesOrNo } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
+import { plainZeros } from '@/rules/goods-prices'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
 import { type Adjusted, former, modes } from './adjusted'
 import { PricePopup, type PriceRow } from './price-popup'
@@ -185,6 +186,9 @@ export abstract class PriceAdjustment extends TermsEdit {
     form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
     form.hasAll = Number(form.orgRange) === 2
     if (this.flag) Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
+    this.tableData = this.tableData.map(line => plainZeros(line, this.kept))
+    // once, for a first save may give the document an id without a load
+    this.showsMargin = (this.selectId ? this.options : settingForm).goodsShowRate === 'profit'
   }
 
   protected override extras() {
@@ -231,9 +235,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     return new PricePopup(this, operation)
   }
 
-  get showsMargin(): boolean {
-    return (this.selectId ? this.options : this.settingForm).goodsShowRate === 'profit'
-  }
+  showsMargin = false
 
   // ---- lines on the screen ----
 

@@ -1,7 +1,7 @@
 import type { Numeric } from '@/common/number-format'
 import { type PageReply, requestPage } from '@/lists/paged-list'
 import { parseJson } from '@/platform/storage'
-import type { Prices } from '@/rules/goods-prices'
+import { type Prices, plainZeros, priceFields } from '@/rules/goods-prices'
 
 /** A goods that holds a fixed number of units of a small one: a big package of it, or one of its price levels. */
 export interface BigPackGoods extends Prices {
@@ -42,7 +42,7 @@ export const editorOf = ({ bigType }: PackKind, smallId: string): string =>
 
 /** A package as the server sends it, with its texts of lists and records read. */
 export const readPack = (row: Record<string, unknown>): BigPackGoods => ({
-  ...(row as BigPackGoods),
+  ...plainZeros(row as BigPackGoods, priceFields),
   bigCodes: String(row.code ?? '')
     .split(',')
     .map(code => ({ code })),
