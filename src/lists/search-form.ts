@@ -1,5 +1,6 @@
 import { Behaviour } from '@/common/behaviour'
 import type { Parameters } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { cleanDecimal } from '@/common/number-format'
 import { ANY_DAY, type DateRange, OWN_RANGE, presetRange, TODAY } from '@/common/time-preset'
 import { toast } from '@/platform/overlay'
@@ -128,7 +129,7 @@ export class SearchForm extends Behaviour {
 
   set(field: SearchField, text: string, id = ''): void {
     this.values[field.key] = text
-    if (!field.id || this.values[field.id] === id) return
+    if (!field.id || sameId(this.values[field.id], id)) return
     this.values[field.id] = id
     for (const inner of this.fields) if (inner.within === field.id) this.set(inner, '')
   }

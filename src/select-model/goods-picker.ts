@@ -1,5 +1,6 @@
 import { Behaviour } from '@/common/behaviour'
 import type { Parameters } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { PagedList, requestPage, rowsOf } from '@/lists/paged-list'
 import { fetchCategories } from './category-tree'
 import { inState, LOADING, named } from './picker'
@@ -74,7 +75,7 @@ export class GoodsPicker extends Behaviour {
     this.chips = []
     void this.list.reload()
     const chips = await fetchCategories({ parentId: id })
-    if (this.categoryId === id) this.chips = rowsOf(chips)
+    if (sameId(this.categoryId, id)) this.chips = rowsOf(chips)
   }
 
   chooseChip(id: string): void {

@@ -1,4 +1,5 @@
 import type { Parameters } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { amountFormat, money } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { definePicker, inState, named } from './picker'
@@ -70,7 +71,7 @@ export const SelectOrganisations = defineTickPicker(
     query?: Parameters
     chosen?: readonly OrganisationRow[]
     /** By what those chosen earlier are known again. */
-    same?: (row: OrganisationRow) => string
+    same?: (row: OrganisationRow) => unknown
     /** What is said when none is ticked. */
     missing?: string
   }) => ({
@@ -281,7 +282,7 @@ export const SelectStockLocation = definePicker(
     text: (row: LocationRow, index) => ({
       head: numbered(index, row.no, row.name),
       notes: [`数量：${money(row.count)}`],
-      marked: Boolean(goodsId) && row.goodsId === goodsId,
+      marked: Boolean(goodsId) && sameId(row.goodsId, goodsId),
     }),
   }),
 )

@@ -1,6 +1,7 @@
 import { defineComponent, h } from 'vue'
 import { Behaviour, shallow } from '@/common/behaviour'
 import type { Judged, Parameters } from '@/common/http'
+import { idKey } from '@/common/ids'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { toast } from '@/platform/overlay'
@@ -26,7 +27,7 @@ export interface TickKind<Row> {
   /** Sends the days with their first and last second. */
   wholeDays?: boolean
   /** What tells one row from another. */
-  same: (row: Row) => string
+  same: (row: Row) => unknown
   /** What was chosen earlier: ticked at first, and handed back even if its rows never come. */
   chosen?: readonly Row[]
   /** The list holds all that can still be chosen: what was chosen earlier and isn't there any more is let go. */
@@ -52,11 +53,15 @@ export class TickPicker<Row> extends Behaviour {
 
   constructor(readonly kind: TickKind<Row>) {
     super()
-    const { fields, preset, values, chosen = [], same } = kind
+    const { fields, preset, values, chosen = [] } = kind
     this.form = new SearchForm(fields, { preset, values })
     this.opened = this.form.applied
     this.list = new PagedList<Row>((page, size) => this.fetchPage(page, size), 20, LOADING)
-    this.ticked = new Map(chosen.map(row => [same(row), row]))
+    this.ticked = new Map(chosen.map(row => [this.rowKey(row), row]))
+  }
+
+  private rowKey(row: Row): string {
+    return idKey(this.kind.same(row))
   }
 
   private async fetchPage(page: number, size: number) {
@@ -65,7 +70,7 @@ export class TickPicker<Row> extends Behaviour {
     const ended = 'rows' in reply && reply.rows.length < size
     if (this.kind.complete && ended && search === this.opened) {
       const rows = page === 1 ? reply.rows : [...this.list.rows, ...reply.rows]
-      const there = new Set(rows.map(this.kind.same))
+      const there = new Set(rows.map(row => this.rowKey(row)))
       this.ticked = new Map([...this.ticked].filter(([key]) => there.has(key)))
     }
     return reply
@@ -82,21 +87,22 @@ export class TickPicker<Row> extends Behaviour {
   }
 
   isTicked(row: Row): boolean {
-    return this.ticked.has(this.kind.same(row))
+    return this.ticked.has(this.rowKey(row))
   }
 
   tick(row: Row): void {
-    const { many, same, refuses } = this.kind
+    const { many, refuses } = this.kind
     if (refuses?.(row)) return
     const ticked = new Map(many ? this.ticked : [])
-    if (!ticked.delete(same(row))) ticked.set(same(row), row)
+    const key = this.rowKey(row)
+    if (!ticked.delete(key)) ticked.set(key, row)
     this.ticked = ticked
   }
 
   /** The ticked rows: those of the list as they are now, in its order, after those that it doesn't hold. */
   get choice(): Row[] {
     const listed = this.list.rows.filter(row => this.isTicked(row))
-    const seen = new Set(listed.map(this.kind.same))
+    const seen = new Set(listed.map(row => this.rowKey(row)))
     return [...[...this.ticked].filter(([key]) => !seen.has(key)).map(([, row]) => row), ...listed]
   }
 
