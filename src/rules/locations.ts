@@ -1,3 +1,4 @@
+import { sameId } from '@/common/ids'
 import type { GoodsLine, Side } from '@/common/voucher'
 import { withoutBatch } from './batches'
 
@@ -24,7 +25,7 @@ export function locationClash(
   const field = locationField(side, 'locationId')
   const id = line[field]
   if (!id) return undefined
-  return lines.find((other, at) => at !== index && other[field] === id && other.goodsId !== line.goodsId)
+  return lines.find((other, at) => at !== index && sameId(other[field], id) && !sameId(other.goodsId, line.goodsId))
 }
 
 /** A line without what it knew of a warehouse that it no longer lies in; `side` names the one of two. */

@@ -1,3 +1,4 @@
+import { idKey } from '@/common/ids'
 import type { ExceptionDetails, ExceptionRow } from '@/common/voucher'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { exceptionsIn, withMasterData, withoutGoods } from '@/documents/goods/exception-goods'
@@ -38,8 +39,8 @@ export class Exceptions {
   private deleteError({ goods, groups }: { goods: readonly string[]; groups: readonly string[] }): void {
     const { page } = this
     // a document of goods collections has the collections themselves as its lines
-    const gone = new Set(groups.map(String))
-    const lines = page.tableData.filter(line => !gone.has(String(line.id)))
+    const gone = new Set(groups.map(idKey))
+    const lines = page.tableData.filter(line => !gone.has(idKey(line.id)))
     let cleared = lines.length < page.tableData.length
     if (cleared) page.tableData = lines
     page.changeGoods(lines => {

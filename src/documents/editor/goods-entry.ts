@@ -1,4 +1,5 @@
 import { $http, bySuccess, contentOf, isDone, type Judged, type Parameters, reading } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherHeader } from '@/common/voucher'
 import type { Batches } from '@/documents/goods/batches'
@@ -123,7 +124,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Whether the document already holds a goods. */
   isReport(goods: GoodsLine): boolean {
-    return this.tableData.some(line => line.goodsId && line.goodsItemId === goods.goodsItemId)
+    return this.tableData.some(line => line.goodsId && sameId(line.goodsItemId, goods.goodsItemId))
   }
 
   protected async mayRepeat(goods: GoodsLine, _scanned = false): Promise<boolean> {

@@ -1,4 +1,5 @@
 import { DateHelper } from '@/common/date-helper'
+import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import { keyOf, type VoucherHeader } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
@@ -137,7 +138,7 @@ export function supplier({
       const row = await open(SelectSupplier, { types, errorState })
       if (!row) return undefined
       const { header, settings } = takeSupplier(row, terms)
-      const freed = row.id !== page.form.supplierId && !keepsSource
+      const freed = !sameId(row.id, page.form.supplierId) && !keepsSource
       const taken = { header: { ...(freed && emptied(...page.sourceFields)), ...header }, settings }
       return keepsLines(row) ? taken : { ...taken, ask: page.tableData.length > 0 && ask, lines: [] }
     },

@@ -1,4 +1,5 @@
 import { byStatus, type Parameters, read, reading } from '@/common/http'
+import { idKey } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
@@ -62,7 +63,7 @@ export function sources({
       const picked = await choose(page)
       if (picked?.length === 0) return chosen(page.form).length > 0 ? { header: page.withoutSources() } : undefined
       const [first, ...others] = picked ?? []
-      const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => String(id)).sort()
+      const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => idKey(id)).sort()
       const same = first && String(ids([first, ...others])) === String(ids(chosen(page.form)))
       if (same && page.tableData.length > 0) return undefined
       const change = first && (await reading('加载中', () => take([first, ...others], page)))

@@ -1,3 +1,4 @@
+import { sameId } from '@/common/ids'
 import type { ExceptionDetails, ExceptionKind, ExceptionRow, GoodsLine } from '@/common/voucher'
 
 const kinds: readonly ExceptionKind[] = [
@@ -29,7 +30,7 @@ function hitBy<Row extends { id: string }>(lines: readonly GoodsLine[], rows: re
   const hit = new Map<GoodsLine, Row>()
   for (const row of rows) {
     for (const key of keys) {
-      const meant = lines.filter(line => line[key] && String(line[key]) === String(row.id))
+      const meant = lines.filter(line => line[key] && sameId(line[key], row.id))
       for (const line of meant) hit.set(line, row)
       if (meant.length > 0) break
     }

@@ -1,4 +1,5 @@
 import { type PagedContent, read } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { type DocumentRow, keyOf, type Place } from '@/common/voucher'
 import type { WarehouseRow } from '@/select-model'
 
@@ -18,7 +19,7 @@ export async function readWarehouse(
   const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
   const query = { orgId: source.merchantId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
   const found = await read<PagedContent<WarehouseRow>>('base/warehouses', query)
-  const row = found?.content?.find(row => String(row.id) === String(warehouseId))
+  const row = found?.content?.find(row => sameId(row.id, warehouseId))
   if (row) return takeWarehouse(row)
   const warehouseBatchOutWay = source.warehouseBatchOutWay ?? keyOf(source.batchOutWay)
   return found && { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
