@@ -1,5 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { bySuccess, type Parameters, read, reading } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -114,7 +115,7 @@ async function takeRequests(
   const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = requests[0]
   const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
   // a centre's warehouse is no other centre's
-  const kept = !page.form.centreId || page.form.centreId === centreId
+  const kept = !page.form.centreId || sameId(page.form.centreId, centreId)
   const lines = await summed({ ...page.form, ...parties, ...(!kept && emptied(...centreWarehouseFields)) }, requests)
   const kind = lines && place ? await place(requests[0]) : {}
   if (!lines || !kind) return undefined

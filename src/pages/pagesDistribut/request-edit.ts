@@ -1,5 +1,6 @@
 import { DateHelper } from '@/common/date-helper'
 import { $http, contentOf, reading, settled } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { countFormat, money, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -89,7 +90,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const { warehouseId } = this.form
     const applied = await super.apply(change)
     // what is known of the store's stock was the former warehouse's
-    if (this.form.warehouseId !== warehouseId) {
+    if (!sameId(this.form.warehouseId, warehouseId)) {
       this.tableData = this.tableData.map(line => ({ ...line, stockCount: undefined }))
     }
     if (applied && (change.header?.centreId || change.header?.merchantId)) this.readScheme()

@@ -8,6 +8,7 @@ import {
   reading,
   settled,
 } from '@/common/http'
+import { idKey } from '@/common/ids'
 import { open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { moved, toast, toastSuccess } from '@/platform/overlay'
@@ -214,7 +215,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
   private async stored(): Promise<string[] | undefined> {
     const reply = await settled(byContent($http.get<{ id: string }[]>('app/print/queryList')))
-    return contentOf(reply)?.map(({ id }) => id)
+    return contentOf(reply)?.map(({ id }) => idKey(id))
   }
   /** The server doesn't say which template it has made: it is the one that wasn't there before. */
   protected override async send(body: Parameters): Promise<ResponseEnvelope> {

@@ -1,4 +1,5 @@
 import { $calculate, rounded } from '@/common/calculate'
+import { sameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { type Enumerated, type GoodsLine, keyOf } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
@@ -128,7 +129,7 @@ function ruleFor({ type, own, rows }: CustomerPlan, { brandId }: GoodsLine, coun
     type === 'LADDER' && count !== undefined
       ? rows.filter(reaches).at(-1)
       : type === 'BRAND' && brandId
-        ? rows.find(({ id }) => String(id) === String(brandId))
+        ? rows.find(({ id }) => sameId(id, brandId))
         : undefined
   return row?.price ? row : own
 }

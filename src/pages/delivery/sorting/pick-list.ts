@@ -1,5 +1,6 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $http, isDone, isRefused, sending, tellFailure } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import type { VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -30,10 +31,10 @@ const totals = ['totalCount', 'totalGrossWeight', 'totalTareWeight'] as const
 
 /** Lines that were loaded again are known by their goods and by whom it is for, as a pick names them. */
 const isSame = (one: PickLine, other: PickLine): boolean =>
-  (['goodsItemId', 'merchantId', 'customerId', 'warehouseId'] as const).every(field => one[field] === other[field])
+  (['goodsItemId', 'merchantId', 'customerId', 'warehouseId'] as const).every(field => sameId(one[field], other[field]))
 const isPicked = (stored: PickLine, line: PickLine): boolean =>
   stored.purchaseUnit === line.purchaseUnit &&
-  (stored.batchId ?? '') === (line.batchId ?? '') &&
+  sameId(stored.batchId, line.batchId) &&
   numbers.every(field => toNumber(stored[field]) === toNumber(line[field]))
 
 /** The lines of one row of a task: a goods for every store, or every goods for a store. Each pick is stored at once. */

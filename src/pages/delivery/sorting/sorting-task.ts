@@ -1,5 +1,6 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $http, contentOf, type ResponseEnvelope, reading, tellFailure } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { Batches } from '@/documents/goods/batches'
@@ -133,7 +134,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     if (!this.uncertain) return row
     if (!(await this.reload())) return undefined
     const keys = this.method === 'BRANCH' ? (['merchantId', 'customerId'] as const) : (['no'] as const)
-    const found = this.tableData.find(other => keys.every(key => other[key] === row[key]))
+    const found = this.tableData.find(other => keys.every(key => sameId(other[key], row[key])))
     if (!found) toastFailure('单据已被他人修改')
     return found
   }

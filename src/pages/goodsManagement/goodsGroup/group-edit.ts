@@ -1,5 +1,6 @@
 import { shallow } from '@/common/behaviour'
 import type { Parameters } from '@/common/http'
+import { idKey, sameId } from '@/common/ids'
 import { cleanDecimal, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -152,7 +153,8 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
       merchantId: this.form.merchantId,
       tableMap: Object.fromEntries(this.tableData.map(({ no, name }) => [no, name])),
       accept: row =>
-        !this.tableData.some(line => line.goodsItemId === row.goodsItemId) || ask('当前商品已存在,您确定要添加吗?'),
+        !this.tableData.some(line => sameId(line.goodsItemId, row.goodsItemId)) ||
+        ask('当前商品已存在,您确定要添加吗?'),
     })
     if (!item) return
     if (this.isSingle) await this.openControl(item, -1)
@@ -167,7 +169,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const lines = [...this.tableData]
     // a goods has its own prices once: who adds it again changes them
-    const again = this.isSingle ? lines.findIndex(other => other.goodsItemId === line.goodsItemId) : -1
+    const again = this.isSingle ? lines.findIndex(other => sameId(other.goodsItemId, line.goodsItemId)) : -1
     const at = index < 0 ? again : index
     lines[at < 0 ? lines.length : at] = line
     this.tableData = lines
@@ -209,7 +211,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
 
   protected override body(): Parameters {
     const { form, options, chosenGroups } = this
-    const chosen = (options.groupList ?? []).filter(({ id }) => chosenGroups.includes(String(id)))
+    const chosen = (options.groupList ?? []).filter(({ id }) => chosenGroups.includes(idKey(id)))
     return { ...form, details: this.tableData, groupList: this.isNew ? chosen : form.groupList }
   }
 }

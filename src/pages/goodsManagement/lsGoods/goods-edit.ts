@@ -1,4 +1,5 @@
 import { $http, isDone, type Parameters, type ResponseEnvelope, reading, settled, tellFailure } from '@/common/http'
+import { idKey } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf } from '@/common/voucher'
@@ -94,8 +95,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     }))
     this.form = form
     this.codeList = this.isNew ? [''] : String(formData.code ?? '').split(',')
-    const carried = groupIds.map(String)
-    this.selGroup = groupList.map(({ id }) => String(id)).filter(id => this.isNew || carried.includes(id))
+    const carried = groupIds.map(idKey)
+    this.selGroup = groupList.map(({ id }) => idKey(id)).filter(id => this.isNew || carried.includes(id))
   }
 
   // ---- what may be changed ----
@@ -396,7 +397,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       ...form,
       code: JSON.stringify(this.codes.map(({ code }) => code)),
       attachRemark: JSON.stringify(form.attachRemark ?? []),
-      groupList: (options.groupList ?? []).filter(({ id }) => selGroup.includes(String(id))),
+      groupList: (options.groupList ?? []).filter(({ id }) => selGroup.includes(idKey(id))),
     }
   }
 

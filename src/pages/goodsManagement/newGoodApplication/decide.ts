@@ -1,4 +1,5 @@
 import { $http, isDone, sending, tellFailure } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
@@ -16,7 +17,7 @@ async function newSupplier(application: Application): Promise<ChosenSupplier | u
   const name = made.name ?? application.supplierName
   const rows = name ? await suppliersNamed(name) : []
   if (!rows) return undefined
-  const own = rows.find(({ id }) => id === made.id)
+  const own = rows.find(({ id }) => sameId(id, made.id))
   if (own) return chosen(own)
   const [same] = rows
   if (same && (await agreesToExisting(same.name))) return chosen(same)

@@ -47,7 +47,7 @@ export const SelectGroups = defineTickPicker(
     fields: [{ key: 'keyword', placeholder: '请输入编号/名称' }],
     preset: null,
     many: true,
-    same: (row: LadderGroup) => String(row.id),
+    same: (row: LadderGroup) => row.id,
     chosen,
     check: rows => (rows.length === 0 ? '请选择阶梯集合' : undefined),
     totalLabel: '集合总数量：',

@@ -37,7 +37,7 @@ const SelectVip = defineTickPicker(
     fields: [],
     preset: null,
     many: true,
-    same: (row: MemberType) => String(row.id),
+    same: (row: MemberType) => row.id,
     chosen,
     check: () => undefined,
   }),

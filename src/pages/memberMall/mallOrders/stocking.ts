@@ -1,5 +1,6 @@
 import { shallow } from '@/common/behaviour'
 import { $http, isDone, sending } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Card, Head, Task } from '@/documents/tasks/task'
@@ -111,7 +112,7 @@ export class Stocking extends Edit implements Task<GoodsLine> {
         $http.post('wxmall/wxOrders/stockUpDetail', { orderId: this.selectId, detailId: line.id, stockUp }),
       )
       if (!isDone(reply)) return readAgain(this, reply)
-      this.lines = this.lines.map(other => (other.id === line.id ? { ...other, hasStockUp: stockUp } : other))
+      this.lines = this.lines.map(other => (sameId(other.id, line.id) ? { ...other, hasStockUp: stockUp } : other))
       this.changed = true
       toastSuccess(stockUp ? COMPLETE : '取消成功')
     })

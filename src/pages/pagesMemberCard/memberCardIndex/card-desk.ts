@@ -1,5 +1,6 @@
 import { Behaviour } from '@/common/behaviour'
 import { reading } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { userInfo } from '@/common/session'
 import { open } from '@/platform/dialogs'
 import { push, type Screen } from '@/platform/navigation'
@@ -54,7 +55,7 @@ export class CardDesk extends Behaviour {
   /** Loads a card anew, if it is still the one on the counter. Nothing comes when it doesn't arrive. */
   async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
     const reply = await reading('正在加载...', () => lookUp<MemberCard>('member/member/fetchCardById', { cardId }))
-    if (cardId !== this.cardId) return undefined
+    if (!sameId(cardId, this.cardId)) return undefined
     this.outdated = !reply?.content
     if (!reply?.content) return undefined
     this.show({ ...reply.content, id: cardId })
@@ -98,7 +99,7 @@ export class CardDesk extends Behaviour {
     const card = this.outdated || operation.replaces ? await this.getData() : this.member
     if (!card) return
     const before = this.kept.get(operation)
-    const kept = before && only(before.fields, before.cardId === card.id ? operation.keeps! : CHOSEN)
+    const kept = before && only(before.fields, sameId(before.cardId, card.id) ? operation.keeps! : CHOSEN)
     const page = new CardOperation(operation, card, () => this.getData(card.id), this.screen, kept)
     if (operation.before && !(await operation.before(page))) return
     const answer = open(CardDialog, { page })

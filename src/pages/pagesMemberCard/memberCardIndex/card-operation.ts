@@ -1,4 +1,5 @@
 import { $http, isDone, isRefused, type Parameters, reading, sending, tellFailure } from '@/common/http'
+import { sameId } from '@/common/ids'
 import type { Numeric } from '@/common/number-format'
 import { Edit } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
@@ -131,7 +132,7 @@ export class CardOperation extends Edit {
     const reply = await reading('加载中', () =>
       lookUp<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
     )
-    if (merchantId === this.form.merchantId) this.set({ curPoint: reply?.content?.curPoint })
+    if (sameId(merchantId, this.form.merchantId)) this.set({ curPoint: reply?.content?.curPoint })
   }
 
   /** Sends it. True once the server has carried it out. */

@@ -1,4 +1,5 @@
 import { reading } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import AskReason from '@/forms/AskReason.vue'
@@ -139,7 +140,7 @@ async function searchCard(page: CardOperation): Promise<void> {
   const card = exact ?? (found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0])
   if (!card) {
     if (found.length === 0) toastFailure('未查到此会员')
-  } else if (String(card.areaId ?? '') !== String(page.card.areaId ?? '')) {
+  } else if (!sameId(card.areaId, page.card.areaId)) {
     toastFailure('转入会员卡非本区域会员卡，禁止转账')
   } else {
     page.set({ inSn: card.sn ?? inSn, inCard: card })

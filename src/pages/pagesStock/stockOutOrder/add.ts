@@ -1,3 +1,4 @@
+import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import type { Change, Check } from '@/documents/editor/document-edit'
@@ -36,7 +37,7 @@ export default class StockOutOrder extends PurchaseEdit {
     supplier({
       basis: 'storeOutPrice',
       ask: '切换供应商会清空单据明细，是否确认切换？',
-      keepsLines: row => !this.locked || row.id === this.form.supplierId,
+      keepsLines: row => !this.locked || sameId(row.id, this.form.supplierId),
     }),
     date('退货日期', 'orderTime', { must: true }),
     date('退款日期', 'paymentTime', { must: true }),
@@ -68,7 +69,7 @@ export default class StockOutOrder extends PurchaseEdit {
     if (change.lines && !change.lines.some(isReceived)) this.leftReceipt = {}
     else if (form.storeInVoucherId) return true
     else if (storeInVoucherId) this.leftReceipt = { supplierId, storeInVoucherId, storeInVoucherNo }
-    else if (change.header?.supplierId === leftReceipt.supplierId) Object.assign(form, leftReceipt)
+    else if (sameId(change.header?.supplierId, leftReceipt.supplierId)) Object.assign(form, leftReceipt)
     return true
   }
 

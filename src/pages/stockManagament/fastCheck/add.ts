@@ -1,4 +1,5 @@
 import { byStatus } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { amountFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
@@ -47,7 +48,7 @@ export default class QuickCount extends CountEdit {
     if ((item && isNamed(item, code)) || !(await this.openListed(code))) await super.takeFound(item, code)
   }
   protected override picked(item: GoodsLine): LineOperation {
-    const index = this.tableData.findIndex(line => line.goodsId && line.goodsItemId === item.goodsItemId)
+    const index = this.tableData.findIndex(line => line.goodsId && sameId(line.goodsItemId, item.goodsItemId))
     return index < 0 ? super.picked(item) : { item: this.tableData[index]!, type: 'edit', index }
   }
   protected override async mayRepeat() {

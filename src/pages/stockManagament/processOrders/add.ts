@@ -1,4 +1,5 @@
 import { reading } from '@/common/http'
+import { idKey, sameId } from '@/common/ids'
 import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -90,17 +91,17 @@ export default class GoodsProcess extends DocumentEditMixin {
 
   /** A material is taken from a warehouse of its own; the header's is the finished goods'. */
   override placeOf(line?: GoodsLine): Place {
-    return this.places.get(line?.warehouseId ?? '') ?? this.form
+    return this.places.get(idKey(line?.warehouseId)) ?? this.form
   }
 
   /** Reads how the lines' warehouses keep their goods, as far as that isn't known; false once the user was told why not. */
   private async readPlaces(lines: readonly GoodsLine[]): Promise<boolean> {
     const { merchantId, warehouseId: own } = this.form
     for (const { warehouseId, warehouseName } of lines) {
-      if (!warehouseId || warehouseId === own || this.places.has(warehouseId)) continue
+      if (!warehouseId || sameId(warehouseId, own) || this.places.has(idKey(warehouseId))) continue
       const place = await reading('加载中', () => readWarehouse({ merchantId, warehouseId, warehouseName }))
       if (!place) return false
-      this.places.set(warehouseId, place)
+      this.places.set(idKey(warehouseId), place)
     }
     return true
   }

@@ -1,4 +1,5 @@
 import { bySuccess, read, reading } from '@/common/http'
+import { idKey, sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { pickWarehouse } from '@/documents/editor/place-rows'
@@ -35,8 +36,8 @@ export class MaterialLine extends PricedPopup<GoodsProcess> {
   /** Takes the material from another warehouse, at what it costs there. */
   private async pickWarehouse(): Promise<void> {
     const row = await pickWarehouse(this.page.form.merchantId)
-    if (!row || row.id === this.goodMsg.warehouseId) return
-    this.page.places.set(row.id, takeWarehouse(row))
+    if (!row || sameId(row.id, this.goodMsg.warehouseId)) return
+    this.page.places.set(idKey(row.id), takeWarehouse(row))
     const { id: warehouseId, name: warehouseName, no: warehouseNo, locationManage } = row
     const place = { warehouseId, warehouseName, warehouseNo, locationManage, productTime: '' }
     Object.assign(this.goodMsg, withoutPlace(this.goodMsg), place)
@@ -44,7 +45,7 @@ export class MaterialLine extends PricedPopup<GoodsProcess> {
     const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
     const found = await reading('加载中', () => read<GoodsLine[]>('goods/goods/selectGoods', query, bySuccess))
     // the user may have chosen yet another one meanwhile
-    if (!found?.[0] || this.goodMsg.warehouseId !== warehouseId) return
+    if (!found?.[0] || !sameId(this.goodMsg.warehouseId, warehouseId)) return
     const { stockCount, stockCost } = found[0]
     Object.assign(this.goodMsg, { stockCount, stockCost, price: stockCost, amount: undefined })
   }

@@ -1,6 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { $http, type ResponseEnvelope } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { countFormat, money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import type {
@@ -106,7 +107,7 @@ export default class StockAdjust extends DocumentEditMixin {
         if (!row) return undefined
         // how many there were in another warehouse says nothing of this one
         const moved = (line: GoodsLine) => ({ ...line, sysStockCount: undefined })
-        const lines = row.id === form.warehouseId ? tableData : tableData.map(moved)
+        const lines = sameId(row.id, form.warehouseId) ? tableData : tableData.map(moved)
         return { header: { warehouseId: row.id, warehouseName: row.name }, lines }
       },
     },

@@ -1,5 +1,6 @@
 import { DateHelper } from '@/common/date-helper'
 import { reading } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
 import { acceptanceMarks } from '@/documents/editor/acceptance-edit'
@@ -50,7 +51,7 @@ export default class TransferDelivery extends TransferEdit {
 
   /** Whether it can't answer any other application. */
   protected get isTied(): boolean {
-    return this.handed !== undefined && String(this.form.applyVoucherId) === this.handed
+    return Boolean(this.handed) && sameId(this.form.applyVoucherId, this.handed)
   }
 
   readonly headerRows = [

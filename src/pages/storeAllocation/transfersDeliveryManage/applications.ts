@@ -1,3 +1,4 @@
+import { sameId } from '@/common/ids'
 import { amountFormat, priceFormat } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Change } from '@/documents/editor/document-edit'
@@ -25,7 +26,7 @@ export async function readApplication({ id, no }: SourceRef): Promise<Applicatio
 /** Says which delivery there is for it already, if any, besides the user's own. */
 export function answered({ no, header }: Application, own = ''): string | undefined {
   const { deliverVoucherId, deliverVoucherNo } = header
-  const isOther = Boolean(deliverVoucherId) && String(deliverVoucherId) !== own
+  const isOther = Boolean(deliverVoucherId) && !sameId(deliverVoucherId, own)
   return isOther ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
 }
 /** Whether there is one; the user is told which. */
@@ -69,7 +70,7 @@ export const applicationRow = (enabled: HeaderRow['enabled']): HeaderRow => ({
     enabled,
     chosen,
     choose: ({ form, tableData }) => {
-      const isSame = ({ id }: SourceRef) => tableData.length > 0 && String(id) === String(form.applyVoucherId)
+      const isSame = ({ id }: SourceRef) => tableData.length > 0 && sameId(id, form.applyVoucherId)
       return open(SelectDocuments, {
         voucherType,
         priceKind: 'DELIVERY_PRICE',

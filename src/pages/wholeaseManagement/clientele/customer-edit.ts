@@ -107,7 +107,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     const chosen = await open(SelectOrganisations, {
       query: { subOrg: 1 },
       chosen: this.merchants,
-      same: ({ id }) => String(id),
+      same: ({ id }) => id,
     })
     if (!chosen) return
     this.merchants = chosen.map(({ merchantId: _, ...row }) => asOrganisation(row))

@@ -1,4 +1,5 @@
 import { byContent, read } from '@/common/http'
+import { sameId } from '@/common/ids'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type SourceRef, sources } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
@@ -51,7 +52,8 @@ export const orders = sources({
       warehouseName: warehouse.name,
     })
     // another customer has a salesman of his own
-    const other = customer.id !== customerId && page instanceof WholesaleEdit && (await page.readPlan(customer.id))
+    const other =
+      !sameId(customer.id, customerId) && page instanceof WholesaleEdit && (await page.readPlan(customer.id))
     if (other === undefined) return undefined
     return (
       place && {

@@ -1,4 +1,5 @@
 import { $http, isDone, type Parameters, type ResponseEnvelope, sending } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { money } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
@@ -145,7 +146,7 @@ export class MallOrder extends DocumentTask {
     return { hasUrl: true, goodsUrl: 'wsmall/wxGoods/selectSkuGoods', hiddenSupplier: true }
   }
   protected override async mayRepeat({ goodsUuid }: GoodsLine) {
-    const repeated = Boolean(goodsUuid) && this.tableData.some(line => line.goodsUuid === goodsUuid)
+    const repeated = Boolean(goodsUuid) && this.tableData.some(line => sameId(line.goodsUuid, goodsUuid))
     if (repeated) toast('已有该商品，请重新选择！')
     return !repeated
   }

@@ -8,6 +8,7 @@ import {
   reading,
   tellFailure,
 } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
@@ -62,7 +63,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     if (!isDone(reply) || !small) return { ...reply, content: undefined }
     if ('failure' in packs) return { message: packs.failure }
     this.small = { ...small, goodsType: keyOf(small.goodsType), sellWay: keyOf(small.sellWay) }
-    const formData = isNew ? ({} as BigPackGoods) : packs.rows.find(({ id }) => String(id) === this.selectId)
+    const formData = isNew ? ({} as BigPackGoods) : packs.rows.find(({ id }) => sameId(id, this.selectId))
     return formData ? { status: 2000, content: { formData, settings } } : { status: 404, message: '未查询到商品' }
   }
 

@@ -1,3 +1,4 @@
+import { idKey, sameId } from '@/common/ids'
 import { whole } from '@/common/number-format'
 import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
@@ -118,8 +119,8 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     const orgId = this.chosen[0]?.merchantId
     const rows = await open(SelectGroups, { type: this.type.value, orgId, chosen: this.tableData })
     if (!rows || !this.mayEdit()) return
-    const held = new Set(this.tableData.map(({ id }) => String(id)))
-    const fresh = rows.filter(({ id }) => !held.has(String(id)))
+    const held = new Set(this.tableData.map(({ id }) => idKey(id)))
+    const fresh = rows.filter(({ id }) => !held.has(idKey(id)))
     const own = (line: GoodsLine) => ({ ...remembered(line), goodsType: keyOf(line.goodsType) })
     const added = fresh.map((group: LadderGroup) => ({ ...remembered(group), details: group.details?.map(own) }))
     if (added.length > 0) await this.apply({ lines: [...this.tableData, ...added] })
@@ -140,7 +141,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
 
   /** A goods that was looked up opens the collection that has it. */
   protected override async mayRepeat({ goodsItemId, name }: GoodsLine): Promise<boolean> {
-    const has = ({ details = [] }: LadderGroup) => details.some(goods => goods.goodsItemId === goodsItemId)
+    const has = ({ details = [] }: LadderGroup) => details.some(goods => sameId(goods.goodsItemId, goodsItemId))
     const index = this.tableData.findIndex(has)
     const item = this.tableData[index]
     if (item) await this.operateGoods({ item, type: 'edit', index })
