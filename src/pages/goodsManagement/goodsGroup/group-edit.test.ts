@@ -97,3 +97,15 @@ test('another type empties what belonged to the first, after a question', async 
   await Promise.all([change(), say(true)])
   expect([page.tableData.length, page.form.ladderCount1, page.form.hasLadder1]).toEqual([0, 0, true])
 })
+
+test('an office that shows no levels has its own one in use', async () => {
+  const formData = { no: 'JH901', name: '饼干', type: 'LADDER', state: 'NORMAL', hasLadder1: true }
+  const reply = { status: 2000, content: { formData, settings: { goodsLadderLevel: '0' } } }
+  await desk.order('on', { method: 'GET', path: 'goodsLadderGroups/create', reply })
+  const page = await open()
+  page.tickGroup('1')
+  void page.toSelectGood()
+  await answer(SelectGoods, await goods('100001'))
+  await page.saveGoods()
+  expect(overlay.toast).toBe('保存成功')
+})

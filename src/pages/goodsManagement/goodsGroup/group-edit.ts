@@ -68,6 +68,10 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   get usedLevels(): Level[] {
     return this.levels.filter(level => this.form[`hasLadder${level}`])
   }
+  /** A level is switched on: also one that the office brings and doesn't show. */
+  private get hasLevel(): boolean {
+    return levelsOf(3).some(level => this.form[`hasLadder${level}`])
+  }
   get isSingle(): boolean {
     return this.form.type === 'SINGLE_LADDER'
   }
@@ -145,7 +149,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   }
 
   async toSelectGood(): Promise<void> {
-    if (this.usedLevels.length === 0) {
+    if (!this.hasLevel) {
       toast('至少选择一条阶梯价格')
       return
     }
@@ -193,7 +197,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
       [form.type, '请选择集合类型', 'typeText'],
       [form.state, '请选择集合状态', 'stateText'],
       [!this.isNew || this.chosenGroups.length > 0, '请选择该商品适用的门店分组', '经营范围'],
-      [!this.isNew || this.usedLevels.length > 0, '至少选择一条阶梯价格', 'hasLadder1'],
+      [!this.isNew || this.hasLevel, '至少选择一条阶梯价格', 'hasLadder1'],
     ]
     this.seen = this.slips.map(({ field }) => field)
     const [slip] = this.slips
