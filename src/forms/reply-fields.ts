@@ -5,8 +5,8 @@ import { parseJson } from '@/platform/storage'
 export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
   const flat: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(voucher)) {
-    if (value && typeof value === 'object' && 'key' in value) {
-      const { key, text } = value as Partial<Enumerated>
+    if (value && typeof value === 'object' && 'key' in value && 'text' in value) {
+      const { key, text } = value as Enumerated
       flat[field] = key
       flat[`${field}Text`] = text
     } else if (!(field in flat)) flat[field] = value

@@ -1,5 +1,5 @@
 import { DateHelper, type DateValue, today } from '@/common/date-helper'
-import { amountFormat, countFormat } from '@/common/number-format'
+import { amountFormat, countFormat, toNumber } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import { type DocumentRow, keyOf } from '@/common/voucher'
 
@@ -110,7 +110,7 @@ export const acceptance = (expiredTone: Tone): CardRow => ({
   shown: row => keyOf(row.state) === 'AUDIT',
   words({ useState, validityTime }) {
     if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]
-    if (Number(useState) !== 0 || !validityTime) return []
+    if (toNumber(useState) !== 0 || !validityTime) return []
     const expired = new DateHelper(validityTime as DateValue).format() < today()
     return [expired ? { text: '已过期', tone: expiredTone } : { text: '未使用', tone: 'faint' }]
   },

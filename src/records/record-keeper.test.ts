@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Numeric } from '@/common/number-format'
 import { draftsOf } from '@/forms/drafts'
 import { back, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -21,6 +22,7 @@ interface Goods {
   id?: string
   name?: string
   unit?: string
+  ratio?: Numeric
   goodsSpec?: string
   password?: string
   repass?: string
@@ -72,6 +74,16 @@ test('unsaved work is laid over what others have changed; where both have change
   const taken = await resume()
   await say(true)
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
+})
+
+test('a save without an answer is no change by others, in whatever form it comes back', async () => {
+  await isNow({ ratio: 8, unit: '盒' })
+  const page = await open('1001')
+  page.set({ ratio: '9', unit: '' })
+  await draft()
+  await isNow({ ratio: 9 })
+  const again = await resume()
+  await vi.waitFor(() => expect(again).toMatchObject({ form: { ratio: '9', unit: '' }, unsaved: true }))
 })
 
 test('a password never lies on the device, neither typed nor as it was', async () => {

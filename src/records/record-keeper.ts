@@ -7,8 +7,13 @@ import type { RecordEdit } from './record-edit'
 type Fields = Record<string, unknown>
 /** What fields held, as texts. */
 type Texts = Record<string, string | undefined>
+/** What was typed as "8" comes back as 8, and what was emptied or switched off not at all. */
+const textOf = (value: unknown): string | undefined =>
+  JSON.stringify(value, (_, part) =>
+    typeof part === 'number' ? String(part) : part === '' || part === false ? undefined : part,
+  )
 const copy = (fields: Fields): Texts =>
-  Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, JSON.stringify(value)]))
+  Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, textOf(value)]))
 
 interface Work {
   form: Fields
@@ -20,7 +25,7 @@ interface Work {
 }
 
 const changed = (fields: Fields, before: Texts): Fields =>
-  Object.fromEntries(Object.entries(fields).filter(([field, value]) => JSON.stringify(value) !== before[field]))
+  Object.fromEntries(Object.entries(fields).filter(([field, value]) => textOf(value) !== before[field]))
 const only = (texts: Texts, fields: Fields): Texts =>
   Object.fromEntries(Object.keys(fields).map(field => [field, texts[field]]))
 /** Whether somebody else has meanwhile changed what the user has changed, and to something else. */

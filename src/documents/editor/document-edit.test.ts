@@ -7,7 +7,7 @@ import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
 import AuditOrder from '@/forms/AuditOrder.vue'
-import { parseSettings } from '@/forms/reply-fields'
+import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import OtherIn from '@/pages/stockManagament/otherIn/add'
 import family from '@/pages/stockManagament/otherIn/index'
 import { dialogs } from '@/platform/dialogs'
@@ -440,6 +440,11 @@ test('codes that come over an open popup or a running save wait; those too late 
   const late = ['肥皂', '毛巾'].map(code => page.scanGoods(code))
   await Promise.all([audit, say(true), ...late])
   expect([page.state, overlay.toast]).toEqual(['3', '单据已不能修改，未录入肥皂、毛巾'])
+})
+
+test('a choice of the header becomes its key with its text beside it; another record stays one', () => {
+  const header = { batchOut: { key: 'CK', text: '按仓库配置' }, file: { key: 'a.jpg' } }
+  expect(flattenEnums(header)).toEqual({ batchOut: 'CK', batchOutText: '按仓库配置', file: { key: 'a.jpg' } })
 })
 
 test('settings become what their texts read as', () => {

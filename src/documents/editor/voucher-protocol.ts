@@ -1,17 +1,18 @@
 import { shallow } from '@/common/behaviour'
 import { $http, isDone, isRefused, type ResponseEnvelope, sending, tellFailure } from '@/common/http'
 import type { PriceKind } from '@/common/session'
-import type {
-  Action,
-  AuditDecision,
-  AuditLogEntry,
-  EditorState,
-  GoodsLine,
-  TaskProgress,
-  VoucherHeader,
-  VoucherLoadReply,
-  VoucherSaveBody,
-  VoucherSettings,
+import {
+  type Action,
+  type AuditDecision,
+  type AuditLogEntry,
+  type EditorState,
+  type GoodsLine,
+  keyOf,
+  type TaskProgress,
+  type VoucherHeader,
+  type VoucherLoadReply,
+  type VoucherSaveBody,
+  type VoucherSettings,
 } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import { Edit } from '@/forms/edit'
@@ -122,13 +123,12 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Whether nothing more can be done to a document. */
   protected isClosed(header: VoucherHeader): boolean {
-    return header.state === 'AUDIT'
+    return keyOf(header.state) === 'AUDIT'
   }
 
   /** Whether a decision keeps it from being changed: the next one is due, or it was sent back and is to be recalled first. */
   private get isHeld(): boolean {
-    const { state } = this.form
-    return state === 'REVIEW' || state === 'REJECT'
+    return ['REVIEW', 'REJECT'].includes(keyOf(this.form.state))
   }
 
   /** Decides the editor's state, from what happened and from whether the document was opened to view. */

@@ -210,12 +210,13 @@ test('an order can be taken up until the end of its last day', () => {
       .words?.({ id: '1', no: '1', useState, validityTime })
       .map(word => word?.text)
   }
-  expect([said(0, 1), said(0, 0), said(0, -1), said(1, -1), said(0), said(undefined, 1)]).toEqual([
+  expect([said(0, 1), said(0, 0), said(0, -1), said(1, -1), said(0), said(undefined, 1), said(2, 1)]).toEqual([
     ['未使用'],
     ['未使用'],
     ['已过期'],
     ['已使用'],
     [],
+    ['未使用'],
     [],
   ])
 })

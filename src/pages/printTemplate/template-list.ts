@@ -1,10 +1,9 @@
-import { $http, isDone, sending, tellFailure } from '@/common/http'
+import { $http } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { deleteButton, type ListKind } from '@/documents/list/list-kind'
 import { field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
-import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
 import { designerOf, kindOf } from './kinds'
@@ -59,11 +58,10 @@ export class TemplateList extends DocumentListMixin {
 
   /** Labels of its kind begin with this template from now on. */
   async setDef({ id }: DocumentRow): Promise<void> {
-    if (!(await ask('是否确认将该模板设为默认?'))) return
-    const reply = await sending('加载中', () => $http.post(`${PATH}/${encodeURIComponent(id)}/updateDef`))
-    if (isDone(reply)) {
-      toastSuccess('设置成功')
-      await this.list.reload()
-    } else tellFailure(reply, '设置失败')
+    await this.confirmAndSend('是否确认将该模板设为默认?', {
+      request: () => $http.post(`${PATH}/${encodeURIComponent(id)}/updateDef`),
+      done: () => toastSuccess('设置成功'),
+      failed: '设置失败',
+    })
   }
 }

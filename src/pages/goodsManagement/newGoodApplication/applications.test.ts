@@ -104,8 +104,11 @@ test('a store asks for a goods, and for it again once it was rejected', async ()
   const rejecting = press('驳回', '海盐桃酥')
   const { accept: reject } = (await shown(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
   const [refused] = await Promise.all([reject('太甜'), say(false)])
-  await desk.order('on', { path: 'applyGoods/reject', refuse: true })
+  // an answer that says nothing is no failure
+  overlay.toast = ''
+  await desk.order('on', { path: 'applyGoods/reject', httpStatus: 502, body: '<html>502</html>' })
   const [lost] = await Promise.all([reject('太甜'), say(true)])
+  expect(overlay.toast).toBe('')
   const [done] = await Promise.all([reject('太甜'), say(true)])
   expect([refused, lost, done, overlay.toast]).toEqual([false, false, true, '驳回成功'])
   ;(await shown(AskReason)).end(true)

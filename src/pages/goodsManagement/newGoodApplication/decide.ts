@@ -1,4 +1,4 @@
-import { $http, isDone, sending, tellFailure } from '@/common/http'
+import { $http } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
@@ -46,11 +46,11 @@ export async function rejectOrder(page: DocumentListMixin, { id: ids }: Document
     must: true,
     async accept(rejectReason) {
       if (!(await ask('是否确认驳回该新品？', { danger: true }))) return false
-      const reply = await sending('加载中', () => $http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }))
-      if (isDone(reply)) toastSuccess('驳回成功')
-      else tellFailure(reply, '驳回失败')
-      await page.list.reload()
-      return isDone(reply)
+      return page.change({
+        request: () => $http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }),
+        done: () => toastSuccess('驳回成功'),
+        failed: '驳回失败',
+      })
     },
   })
 }

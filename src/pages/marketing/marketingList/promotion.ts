@@ -148,6 +148,12 @@ export const WHOLE_DAY = ['00:00:00', '23:59:59'] as const
 /** A month from today on. */
 export const usualDays = () => ({ startTime: today(), endTime: new DateHelper().add(30, 'days').format() })
 
+/** The text of a limit follows from its key. */
+function limited(rules: Rules | undefined): Rules | undefined {
+  const rule = limitRules.find(({ value }) => value === rules?.orderBy)
+  return rule ? { ...rules, orderByText: rule.text } : rules
+}
+
 /** A loaded record as it is edited. */
 export function unpacked(record: VoucherHeader): VoucherHeader {
   const [rules, days, weeks, times] = packed.map(part => parseJson(record[part]))
@@ -157,7 +163,7 @@ export function unpacked(record: VoucherHeader): VoucherHeader {
     ...record,
     level,
     levelText: String(level),
-    rules: rules as Rules | undefined,
+    rules: limited(rules as Rules | undefined),
     days: list<number>(days),
     weeks: list<number>(weeks),
     times: list<string>(times).length === 2 ? list<string>(times) : WHOLE_DAY,

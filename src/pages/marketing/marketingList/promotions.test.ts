@@ -397,10 +397,17 @@ test('special prices begin at what the goods costs now, and ask for what its sup
   ])
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, await desk.requests('validGoodsRepeat')]).toEqual(['活动保存成功', []])
-  // whose limits the app doesn't know keeps them
-  const formData = { rules: '{"orderBy":"weekly"}' }
-  await desk.order('on', { path: `${specials}/update`, merge: true, reply: { content: { formData } } })
-  const saved = await opened<SpecialPrices>('PZJTJ', { id: specials })
-  await saved.saveOrder('NOAUDIT')
-  expect((await sent()).at(-1)!.body).toMatchObject({ details: [{ price: 4.9, normalLimit: 2 }] })
+  // whose limits the app doesn't know keeps them; what they are called follows from the rule
+  for (const [rules, normalLimit, orderByText] of [
+    ['{"orderBy":"weekly"}', 2, undefined],
+    ['{"orderBy":"daily"}', 0, '设置每日限量'],
+  ] as const) {
+    const reply = { content: { formData: { rules } } }
+    await desk.order('on', { path: `${specials}/update`, merge: true, reply })
+    const saved = await opened<SpecialPrices>('PZJTJ', { id: specials })
+    await saved.saveOrder('NOAUDIT')
+    const { body } = (await sent()).at(-1)!
+    expect(body).toMatchObject({ details: [{ price: 4.9, normalLimit }] })
+    expect(JSON.parse(String(body.rules)).orderByText).toBe(orderByText)
+  }
 })

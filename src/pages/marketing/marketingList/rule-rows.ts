@@ -16,9 +16,9 @@ export const limitOf = ({ rules }: PromotionEditMixin) => limitRules.find(({ val
 export const limitRow = (page: PromotionEditMixin): HeaderRow => ({
   label: '设置规则',
   field: 'rules.orderBy',
-  value: () => limitOf(page)?.text ?? page.rules.orderByText,
+  value: () => page.rules.orderByText,
   async pick() {
-    const chosen = limitOf(page)?.text
+    const chosen = page.rules.orderByText
     const rule = await open(SelectCustomer, { title: '设置规则', valueList: limitRules, chosen })
     return rule && { header: page.withRules({ orderBy: rule.value, orderByText: rule.text }) }
   },

@@ -23,7 +23,8 @@ export default {
     { key: 'no', placeholder: '请输入配送编号' },
     ...deliveryFields('要货', openPlaces)
       .slice(1)
-      .map(field => ({ ...field, folded: field.folded && field.id !== 'orgId' })),
+      .map(field => ({ ...field, folded: field.folded && field.id !== 'orgId' }))
+      .map(field => (field.id === 'centreId' ? { ...field, key: 'centreName' } : field)),
     optionField('验收状态', states, { placeholder: '请输入验收状态', name: 'confirmState' }),
   ],
   states: [],
