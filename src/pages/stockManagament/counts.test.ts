@@ -61,6 +61,15 @@ test.each<[string, string, Partial<GoodsLine>, number]>([
   await scanned
 })
 
+test('quick count: without a link the last digits open a listed goods all the same', async () => {
+  const page = await filled('fastCheck', [biscuit, other])
+  await desk.order('on', { path: 'selectGoods', drop: true, times: 2 })
+  await page.scanGoods('999')
+  expect([overlay.toast, dialogs]).toEqual(['查询失败', []])
+  void page.scanGoods('034')
+  expect((await popup()).operation.index).toBe(1)
+})
+
 test('quick count: a goods picked again opens its line without a question', async () => {
   const page = await filled('fastCheck', [other, biscuit])
   const picked = page.selectGoods()
