@@ -22,6 +22,8 @@ export const given: typeof shownOnly = (label, field, more) => shownOnly(label, 
 export abstract class AcceptanceEdit extends DocumentEditMixin {
   override readonly showsDate = true
   override readonly hasGivenLines = true
+  /** They were sent, and are the sender's. */
+  override readonly exceptionGoods = 'tell'
 
   override get mark() {
     return acceptanceMarks[this.form.confirmState ?? ''] ?? super.mark

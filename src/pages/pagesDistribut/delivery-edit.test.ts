@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { SelectDocuments, SelectMerchant, SelectWarehouse } from '@/select-model'
 import { answer, enterLine, openEditor, say, type Typed, useDesk } from '@/testing/desk'
@@ -146,6 +147,17 @@ test('an acceptance of nothing stays one when it is opened again', async () => {
   page.editGood(0, { ...page.tableData[0], confirmCount: '0' })
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect((await open()).tableData).toMatchObject([{ count: 3, confirmCount: '0' }])
+})
+
+test('goods that the centre has dropped meanwhile are told of, and taken in all the same', async () => {
+  const open = await sent({})
+  await desk.order('exceptions', { dels: 1 })
+  const page = await open()
+  expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
+  expect([page.state, page.show]).toEqual(['1', false])
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([overlay.toast, page.form.confirmState]).toEqual(['验收成功', 'FINISH'])
 })
 
 test('a delivery that has been checked against the statement is still to be paid', () => {

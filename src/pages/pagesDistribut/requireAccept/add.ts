@@ -19,7 +19,6 @@ export default class Acceptance extends AcceptanceEdit {
   override readonly titleList = ['商品信息/验收数量', '', '配送数量'] as const
   override readonly buttons = ['保存', '验收'] as const
   override readonly approves = 'check'
-  override readonly exceptionGoods = 'close'
   protected override readonly sending = { NOAUDIT: '加载中', AUDIT: '验收中...' }
 
   readonly headerRows = [

@@ -19,8 +19,6 @@ const acceptedAmount = (line: GoodsLine) => toNumber(line.confirmAmount)
 export default class TransferAcceptance extends AcceptanceEdit {
   override readonly buttons = ['验收保存', '验收审核'] as const
   override readonly numbers = ['price', 'confirmCount', 'confirmAmount', 'totalCheckCount'] as const
-  /** They were sent, and are the sender's. */
-  override readonly exceptionGoods = 'tell'
 
   readonly headerRows = [
     given('申请单', 'applyVoucherNo', { must: false }),
