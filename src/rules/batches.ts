@@ -1,5 +1,6 @@
-import { toNumber } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, Side } from '@/common/voucher'
+import { agreePrice, amountOf, isMissing } from './amounts'
 
 /** The header field that holds a document's own choice of batches. */
 export type BatchOutField = 'batchOut' | 'outBatchOut' | 'centreBatchOut'
@@ -32,11 +33,19 @@ type BatchField = (typeof batchFields)[number]
 export const batchField = (side: Side = '', field: BatchField) =>
   (side ? `${side}B${field.slice(1)}` : field) as BatchField
 
-/** A line that names no batch any more. */
+/** A line that names no batch any more, nor the day on which that was made. */
 export const withoutBatch = (line: GoodsLine, side?: Side): GoodsLine => ({
   ...line,
+  ...(line[batchField(side, 'batchNo')] && { productTime: '' }),
   ...Object.fromEntries(batchFields.map(field => [batchField(side, field), ''])),
 })
+
+/** Whether a line's price is what its batch has cost, or what the cents of its amount have made of that. */
+export function isBatchPrice({ count, ...line }: GoodsLine, side?: Side): boolean {
+  const price = line[batchField(side, 'batchStockCost')] as Numeric
+  const agreed = agreePrice({ count, price, amount: amountOf(count, price) }).price
+  return !isMissing(price) && [price, agreed ?? price].map(toNumber).includes(toNumber(line.price))
+}
 
 /** Whether a line takes more than its batch holds, as far as that is known. */
 export function exceedsBatch(line: GoodsLine, side?: Side): boolean {

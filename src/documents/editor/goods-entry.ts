@@ -1,6 +1,6 @@
 import { $http, bySuccess, contentOf, isDone, type Judged, type Parameters, reading } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
+import { amountFormat, countFormat, type Numeric, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherHeader } from '@/common/voucher'
 import type { Batches } from '@/documents/goods/batches'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -14,7 +14,7 @@ import { isMissing, lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import { bestMatch } from '@/rules/best-match'
 import { hasMovingLocations, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
-import { VoucherProtocol } from './voucher-protocol'
+import { type Happening, VoucherProtocol } from './voucher-protocol'
 
 /** The entry of a document's goods: how they are found, become lines, and look on the screen. */
 export abstract class GoodsEntry extends VoucherProtocol {
@@ -37,6 +37,12 @@ export abstract class GoodsEntry extends VoucherProtocol {
   override takeHeader(header: VoucherHeader): void {
     super.takeHeader(header)
     Object.assign(this.form, this.batches?.leftOut())
+  }
+  /** Who edits the document is asked for batches wherever its warehouse wants them. */
+  override async init(happening?: Happening): Promise<boolean> {
+    const loaded = await super.init(happening)
+    if (loaded && !this.readonly) await this.batches?.knowsWarehouse()
+    return loaded
   }
 
   /** All warehouses that a line lies in, and the names under which it keeps its location in each. */
@@ -86,6 +92,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** The popup that edits a line. */
   abstract control(operation: LineOperation): LinePopup
+
+  /** What a goods costs before anybody has typed or chosen anything for it. */
+  startingPrice(item: GoodsLine): Numeric {
+    const popup = this.control({ item, type: 'add', index: -1 })
+    popup.start()
+    return popup.goodMsg.price
+  }
 
   /** Whether a goods from the picker, or a tapped line, may open; a refusal says why. */
   protected async checkGoods(_operation: LineOperation): Promise<boolean> {

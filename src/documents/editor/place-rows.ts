@@ -200,5 +200,9 @@ export function linesMoved(page: Page, from: string | undefined, to: string): re
   const sides = page.locationSides().filter(side => sameId(side.warehouseId, from))
   const left = new Set(sides.map(({ title, saveTitle = title }) => saveTitle))
   if (sameId(page.placeOf().warehouseId, from)) left.add(page.placeOf().side ?? '')
-  return left.size > 0 ? page.tableData.map(line => [...left].reduce(withoutPlace, line)) : page.tableData
+  if (left.size === 0) return page.tableData
+  return page.tableData.map(line => {
+    const moved = [...left].reduce(withoutPlace, line)
+    return page.batches?.repriced(moved, line) ?? moved
+  })
 }

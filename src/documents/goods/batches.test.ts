@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine, GoodsPlace, VoucherHeader } from '@/common/voucher'
+import { linesMoved } from '@/documents/editor/place-rows'
 import { SelectBatch, SelectCustomer } from '@/select-model'
 import { answer, openEditor, useDesk } from '@/testing/desk'
 import { Batches } from './batches'
@@ -120,7 +121,9 @@ test.each<[folder: string, voucherType: string, header?: VoucherHeader, side?: '
   // the reply leaves out how the warehouse chooses: the document was saved with that
   const saved = await open('CK', 'BO', null)
   expect([saved.page.batches?.has(), saved.page.batches?.sent()]).toMatchObject([true, { [way(voucherType)]: 'BO' }])
-  // or with a way of its own, and the warehouse has to be asked
+  // or it says nothing at all of that, and the warehouse has to be asked
+  expect((await open('CK', null, null)).page.batches?.has()).toBe(true)
+  // as where the document was saved with a way of its own
   const own = await open('BO', 'BO', null)
   await own.choose('CK')
   expect([own.page.batches?.has(), own.batch()]).toEqual([true, 'PC7'])
@@ -131,4 +134,30 @@ test.each<[folder: string, voucherType: string, header?: VoucherHeader, side?: '
   await choose('BO')
   expect([page.batches?.has(), batch()]).toEqual([true, 'PC7'])
 })
+
+test('with a batch goes what it has brought: its date, and its price, but not one that was typed', async () => {
+  const page = await openEditor('pagesStock/stockOutOrder')
+  await page.init()
+  const goods: GoodsLine = { goodsItemId: '1043', batchStockCost: 2.3456, productTime: '2026-01-01', purchasePrice: 4 }
+  const lines: GoodsLine[] = [
+    { ...goods, batchNo: 'P1', count: '2', price: 2.3456 },
+    // 3 of them came to 7.04
+    { ...goods, batchNo: 'P1', count: '3', price: '2.3467' },
+    { ...goods, batchNo: 'P1', count: '2', price: '9', amount: '18.00' },
+    { ...goods, batchNo: 'P1', count: '2', price: 2.3456, purchasePrice: 0 },
+    { ...goods, count: '2', price: 2.3456 },
+  ]
+  const header = { ...store, hasBatch: true, warehouseBatchOutWay: 'XJXC', batchOut: 'BO' }
+  await page.apply({ header, lines, settings: { settingBatchOut: 'XZ', supPriceSetting: 'GOODS_FUTURE_PRICE' } })
+  const left = [
+    { productTime: '', price: 4, amount: '8.00' },
+    { productTime: '', price: 4, amount: '12.00' },
+    { productTime: '', price: '9', amount: '18.00' },
+    { productTime: '', price: 2.3456 },
+    { productTime: '2026-01-01', price: 2.3456 },
+  ]
+  expect((await page.batches!.choose('CK', page.tableData))?.lines).toMatchObject(left)
+  expect(linesMoved(page, '1113', '1111')).toMatchObject(left)
+})
+
 const way = (voucherType: string) => (voucherType === 'SL_DELIVERY' ? 'centreBatchOutWay' : 'batchOutWay')

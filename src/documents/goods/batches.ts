@@ -1,8 +1,8 @@
 import { reading } from '@/common/http'
-import { money, toNumber } from '@/common/number-format'
+import { money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
-import { ifKnown, isMissing } from '@/rules/amounts'
+import { amountOf, ifKnown, isMissing } from '@/rules/amounts'
 import {
   type BatchOutField,
   batchChoice,
@@ -10,6 +10,7 @@ import {
   batchFields,
   batchList,
   exceedsBatch,
+  isBatchPrice,
   withoutBatch,
 } from '@/rules/batches'
 import { SelectBatch } from '@/select-model'
@@ -21,6 +22,8 @@ interface Holder {
   readonly form: VoucherHeader
   readonly settingForm: VoucherSettings
   placeOf(line?: GoodsLine): GoodsPlace
+  /** What a goods costs as a new line, where lines have prices. */
+  startingPrice?(line: GoodsLine): Numeric
 }
 
 interface Terms {
@@ -97,18 +100,32 @@ export class Batches {
   }
   /** Another choice. A batch that it doesn't ask for goes: no screen shows it any more, and the server would still take it. */
   async choose(choice: string, lines: readonly GoodsLine[]) {
-    if (choice === 'CK' && !(await this.knowsWarehouse())) return undefined
+    if (!(await this.knowsWarehouse(choice))) return undefined
     const taken = lines.map(line => {
       if (this.has(line, choice)) return before.get(line) ?? line
       if (!this.of(line, 'batchNo')) return line
-      const bare = withoutBatch(line, this.holder.placeOf(line).side)
+      const bare = this.repriced(withoutBatch(line, this.holder.placeOf(line).side), line)
       before.set(bare, line)
       return bare
     })
     return { header: this.chosen(choice), ...(taken.some((line, at) => line !== lines[at]) && { lines: taken }) }
   }
-  /** Reads how the warehouse chooses, where the document was saved with a way of its own; false once the user was told why not. */
-  private async knowsWarehouse(): Promise<boolean> {
+  /** A line that has lost its batch: the price that it had brought becomes that of a new line, and a typed one stays. */
+  repriced(bare: GoodsLine, line: GoodsLine): GoodsLine {
+    const lost = this.of(line, 'batchNo') && !this.of(bare, 'batchNo')
+    if (!lost || this.terms.keepsPrice || !isBatchPrice(line, this.holder.placeOf(line).side)) return bare
+    const price = this.holder.startingPrice?.(bare)
+    // a loaded line may not know any other
+    if (toNumber(price) === 0 || price === bare.price) return bare
+    return { ...bare, price, amount: amountOf(bare.count, price) }
+  }
+
+  /**
+   * Reads how the warehouse chooses, where the document leaves it to that and nothing loaded tells it; false once the user was
+   * told why not.
+   */
+  async knowsWarehouse(choice = this.choice): Promise<boolean> {
+    if (choice !== 'CK') return true
     const { form } = this.holder
     const { merchantId = form.merchantId, hasBatch, warehouseBatchOutWay, ...place } = this.holder.placeOf()
     if (!hasBatch || !isMissing(warehouseBatchOutWay)) return true

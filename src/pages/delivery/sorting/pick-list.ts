@@ -11,6 +11,7 @@ import { type Card, containing, type Face, type Figure, type Head, linesOf, tint
 import { open } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
+import { withoutBatch } from '@/rules/batches'
 import { bestMatch, isNamed } from '@/rules/best-match'
 import { hasMovingLocations } from '@/rules/locations'
 import { amountWord, isWeighed } from '@/rules/weights'
@@ -210,7 +211,9 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     return row !== undefined
   }
 
-  async confirmEdit(picked: PickLine, at: number): Promise<boolean> {
+  async confirmEdit(entered: PickLine, at: number): Promise<boolean> {
+    // a batch that was chosen before another way out is shown nowhere, and the server would still take it
+    const picked = this.batches.has(entered) ? entered : withoutBatch(entered)
     const again = this.task.uncertain
     if (!(await this.settled())) return false
     const index = this.indexOf(picked, at)

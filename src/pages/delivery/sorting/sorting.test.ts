@@ -214,6 +214,7 @@ test('another way out reaches the open popup; a moving location is chosen with e
   expect(labels()).not.toContain('批次号')
   Object.assign(page.form, page.batches.chosen('BO'))
   expect(labels()).toContain('批次号')
+  Object.assign(popup.goodMsg, { batchId: '9', batchNo: 'PC9', productTime: '2026-01-01' })
   Object.assign(page.form, page.batches.chosen('CK'))
 
   await typeInto(popup, 'unitCount', '2')
@@ -221,8 +222,11 @@ test('another way out reaches the open popup; a moving location is chosen with e
   await answer(WarehouseLocation)
   expect([await away, (await sent()).length]).toEqual([false, 0])
   const stored = enter(popup)
-  const { line } = await answer(WarehouseLocation, { ...popup.goodMsg, locationId: '7', locationName: 'A7' })
-  expect([await stored, (line as PickLine).unitCount, list.lines[0]?.locationName]).toEqual([true, '2', 'A7'])
+  const { line } = (await shown(WarehouseLocation)).props as { line: PickLine }
+  await answer(WarehouseLocation, { ...line, locationId: '7', locationName: 'A7' })
+  expect([await stored, line.unitCount, list.lines[0]?.locationName]).toEqual([true, '2', 'A7'])
+  const [pick] = await sent()
+  expect([pick.unitCount, pick.batchId, pick.batchNo, pick.productTime]).toEqual([2, undefined, undefined, undefined])
 })
 
 test('store by store a scanned code opens its goods; the next one waits until the popup is done with', async () => {
