@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import type { GoodsLine, TaskProgress } from '@/common/voucher'
@@ -155,23 +155,13 @@ test('what a colleague has settled whole goes, and is named; the rest can be set
   expect(told).toContain(name)
   expect([lineOf(page, gone), lineOf(page, stays).currentAmount]).toEqual([undefined, '40'])
 
-  // a saved one shows by itself that nothing is left to pay, and is saved without it
+  // a saved one shows by itself that nothing is left to pay, and can be saved without it
   const id = await settled({ [stays]: 50, [await sold(20)]: 20 }, 'NORMAL')
   await settled({ [stays]: 50 })
   const saved = await opened({ id })
   const [toldAgain] = await Promise.all([say(true), saved.saveOrder('NOAUDIT')])
+  await saved.saveOrder('NOAUDIT')
   expect([toldAgain, saved.state, lineOf(saved, stays)]).toEqual([expect.stringContaining('已结清'), '2', undefined])
-})
-
-test('what only this very settlement holds stays, also where the look-up leaves it out', async () => {
-  const [mine, gone] = [await sold(50), await sold(20)]
-  const id = await settled({ [mine]: 30, [gone]: 20 }, 'NORMAL')
-  await settled({ [gone]: 20 })
-  const page = await opened({ id })
-  await desk.order('on', { path: 'queryNoSettleOrders', reply: { status: 2000, success: true, content: [] } })
-  const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
-  expect(told).not.toContain(lineOf(page, mine).name)
-  expect([page.state, page.tableData.map(line => Number(line.currentAmount))]).toEqual(['2', [30]])
 })
 
 test('a settlement that a colleague has approved meanwhile keeps what was typed', async () => {
@@ -185,22 +175,42 @@ test('a settlement that a colleague has approved meanwhile keeps what was typed'
   expect([overlay.toast, page.unsaved, lineOf(page, mine)?.currentAmount]).toEqual(['单据已审核，不能修改', true, '40'])
 })
 
-test('other days take documents out of a saved settlement, too', async () => {
-  const [stays, goes] = [await sold(50), await sold(20, { operatorTime: '2026-01-05 08:00:00' })]
-  const page = await opened({ id: await settled({ [stays]: 50, [goes]: 20 }, 'NORMAL') })
-  await page.apply({ header: { startTime: today(), endTime: today(), payName: '现金' } })
+test("a saved settlement's lines are its own, whatever its days say, until it is another customer's", async () => {
+  const [sale, other] = [await sold(50), await sold(20)]
+  const page = await opened({ id: await settled({ [sale]: 30 }, 'NORMAL') })
+  await page.apply({ header: { startTime: '2020-01-01', endTime: '2020-01-31' } })
   await page.goAdd()
-  expect([lineOf(page, stays).currentAmount, lineOf(page, goes)]).toEqual([50, undefined])
+  await page.saveOrder('NOAUDIT')
+  expect([page.state, page.tableData.map(line => Number(line.currentAmount))]).toEqual(['2', [30]])
+  expect(await desk.requests('queryNoSettleOrders')).toEqual([])
+
+  await page.goBack()
+  await page.apply({ header: { startTime: today(), endTime: today() }, lines: [] })
+  await page.goAdd()
+  expect(lineOf(page, other).currentAmount).toBe(20)
+  await page.goBack()
+  await page.apply({ header: { startTime: '2020-01-01', endTime: '2020-01-31' } })
+  await page.goAdd()
+  expect([page.hasEntry, overlay.toast]).toEqual([true, '当前时间未查询到单据'])
 })
 
-test('lines that are taken up again are those of the days that were kept', async () => {
+test('unsaved work comes back as it was left, and knows the days of its lines', async () => {
   const id = await sold(100)
   const before = await begun()
-  const { form, tableData } = before
+  await enterLine(before, lineOf(before, id), { currentAmount: '40' })
+  const unseen = await sold(30)
+  const kept = JSON.stringify(before.tableData)
   const page = await opened()
-  page.takeUp({ ...form, startTime: '2020-01-01' }, [{ ...lineOf(before, id), currentAmount: '40' }], false)
-  await vi.waitFor(() => expect(page.hasEntry).toBe(false))
-  expect([page.tableData.length, lineOf(page, id).currentAmount]).toEqual([tableData.length, '40'])
+  page.takeUp({ ...before.form }, JSON.parse(kept), false)
+  await page.goBack()
+  await page.goAdd()
+  expect([page.hasEntry, JSON.stringify(page.tableData)]).toEqual([false, kept])
+
+  // other days had been chosen, but their documents not looked up yet
+  page.takeUp({ ...before.form, startTime: '2020-01-01' }, JSON.parse(kept), false)
+  expect(page.hasEntry).toBe(true)
+  await page.goAdd()
+  expect([lineOf(page, id), lineOf(page, unseen)].map(line => line.currentAmount)).toEqual(['40', 30])
 })
 
 test('nothing goes out with a document of which nothing is settled', async () => {

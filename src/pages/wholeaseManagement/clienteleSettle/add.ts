@@ -1,5 +1,5 @@
 import { DateHelper, today } from '@/common/date-helper'
-import { $http, contentOf, isDone, isRefused, type ResponseEnvelope, reading } from '@/common/http'
+import { $http, contentOf, isDone, type ResponseEnvelope, reading } from '@/common/http'
 import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import {
@@ -8,7 +8,6 @@ import {
   keyOf,
   type LineOperation,
   type TaskProgress,
-  type VoucherHeader,
   type VoucherLoadReply,
   type VoucherSaveBody,
 } from '@/common/voucher'
@@ -28,6 +27,10 @@ declare module '@/common/voucher' {
     payNo?: string
     payName?: string
   }
+  interface GoodsLine {
+    /** Whose open documents, and of which days, were looked up when this one was found. */
+    soughtFor?: string
+  }
 }
 
 interface SettleReply {
@@ -37,34 +40,23 @@ interface SettleReply {
   taskId?: string
 }
 
-/** Which documents are looked up: whose, and of which days. */
-type Sought = Pick<VoucherHeader, 'merchantId' | 'customerId' | 'startTime' | 'endTime'>
-const isSame = (one: Sought, other: Sought) => JSON.stringify(one) === JSON.stringify(other)
-
 const idOf = ({ originOrderId }: GoodsLine) => String(originOrderId)
 
 /** A settled document stands where others have a goods: its number is its name. */
 const taken = ({ no, type, ...line }: GoodsLine): GoodsLine => ({ ...line, name: no, type: keyOf(type) })
 
-/** A document that has just been found open: all of it is to be paid, unless the office says otherwise. */
+/** A document that has been found open: all of it is to be paid, unless the office says otherwise. */
 function prepared(line: GoodsLine): GoodsLine {
-  const { paidAmount, giftAmount, currentGiftAmount, currentAmount } = line
-  const known = {
-    ...line,
-    paidAmount: paidAmount || 0,
-    giftAmount: giftAmount || 0,
-    currentGiftAmount: currentGiftAmount || 0,
-  }
-  return { ...known, currentAmount: toNumber(currentAmount) ? currentAmount : due(known) }
+  const [paidAmount, giftAmount] = [toNumber(line.paidAmount), toNumber(line.giftAmount)]
+  const known = { ...line, paidAmount, giftAmount, currentGiftAmount: toNumber(line.currentGiftAmount) }
+  return { ...known, currentAmount: toNumber(line.currentAmount) || due(known) }
 }
 
-/** The same document as it stands by now. Amounts that the user has typed stay. */
-function renewed(line: GoodsLine, before: GoodsLine | undefined): GoodsLine {
-  if (!before) return prepared(line)
-  const { currentAmount, currentGiftAmount, remark } = before
-  const now = { ...prepared(line), currentGiftAmount, remark }
-  return { ...now, currentAmount: toNumber(currentAmount) === due(before) ? due(now) : currentAmount }
-}
+/** What the user has typed for a document: texts, where a look-up brings numbers. */
+const typed = ({ currentAmount, currentGiftAmount }: GoodsLine): GoodsLine => ({
+  ...(typeof currentAmount === 'string' && { currentAmount }),
+  ...(typeof currentGiftAmount === 'string' && { currentGiftAmount }),
+})
 
 /** What a store sold is also settled once it is closed. */
 const seller: Party = { id: 'merchantId', name: 'merchantName', offered: () => ({ errorState: '' }) }
@@ -132,8 +124,8 @@ export default class CustomerSettlement extends DocumentEditMixin {
   }
 
   protected override initFormTable(): void {
-    if (this.selectId) this.sought = this.asked
-    else Object.assign(this.form, { startTime: new DateHelper().subtract(30, 'day').format(), endTime: today() })
+    if (!this.selectId)
+      Object.assign(this.form, { startTime: new DateHelper().subtract(30, 'day').format(), endTime: today() })
   }
 
   protected override async mulitiAudit(body: VoucherSaveBody, action: Action): Promise<void> {
@@ -143,7 +135,6 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   protected override async post(action: Action, { voucher, details }: VoucherSaveBody): Promise<SaveReply> {
     const path = voucher.id ? `/${voucher.id}/update` : '/create'
-    this.outdated = false
     const { content, ...reply } = await $http.postJSON<string>(this.httpPrefix + path, {
       ...voucher,
       details: details.map(({ originOrderId, currentAmount, currentGiftAmount, remark = '' }) => ({
@@ -154,98 +145,85 @@ export default class CustomerSettlement extends DocumentEditMixin {
       })),
       state: action === 'AUDIT' ? 'CHECKED' : 'NORMAL',
     })
-    this.outdated = isRefused(reply)
     return { ...reply, content: { asyncTaskId: content } }
   }
 
   protected override async auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean) {
     const { order, details } = progress ?? {}
     const ended = progress && { ...progress, order: order && withUsualState(order), details: details?.map(taken) }
-    this.outdated = progress?.code === -1
     return super.auditClose(ended, action, own)
   }
 
-  /** What the lines themselves show to be settled goes first: with it nothing could be saved. */
+  /** A document of which nothing is open any more would hold up every save. */
   override async saveOrder(action: Action): Promise<void> {
     if (!this.readonly && this.tableData.some(isSettled)) await this.submit(() => this.renewLines())
-    if (action === 'NOAUDIT' || this.approvable) await super.saveOrder(action)
+    else await super.saveOrder(action)
   }
 
-  /** The server has refused the document: somebody else may have settled the same sales. */
-  private outdated = false
+  /** A refusal may mean that somebody else has settled the same sales. */
   protected override async sendForm(...step: Parameters<DocumentEditMixin['sendForm']>): Promise<boolean> {
     const carriedOn = await super.sendForm(...step)
-    if (this.outdated && !this.readonly) await this.renewLines()
+    if (!carriedOn && !this.left && !this.readonly) await this.renewLines()
     return carriedOn
   }
 
-  // ---- the customer's open documents ----
+  // ---- where the lines come from: a look-up, or the saved settlement that they are of ----
 
-  /** For what the lines were looked up. */
-  private sought: Sought = {}
-  private get asked(): Sought {
+  /** Which documents the header asks for: whose, and of which days. */
+  private get sought() {
     const { merchantId, customerId, startTime, endTime } = this.form
     return { merchantId, customerId, startTime, endTime }
   }
 
-  /** What is open by now. The look-up may leave out what this settlement holds: how that stands it tells itself. */
-  private async fetchOpen(sought: Sought): Promise<ResponseEnvelope<GoodsLine[]> | undefined> {
+  private async fetchOpen(): Promise<ResponseEnvelope<VoucherLoadReply>> {
+    const { sought } = this
     const path = 'ls/wholesale/saleOrder/queryNoSettleOrders'
-    const reply = await reading('加载中', () => $http.get<GoodsLine[]>(path, sought))
-    const rows = contentOf(reply)?.map(taken)
-    if (!rows) return reply
-    const listed = new Set(rows.map(idOf))
-    const missing = new Set(this.tableData.map(idOf).filter(id => !listed.has(id)))
-    if (!this.selectId || missing.size === 0) return { ...reply, content: rows }
-    const own = contentOf(await reading('加载中', () => this.fetchVoucher()))?.details
-    // a look-up that lists one of these has left out only what is settled
-    const isWhole = own?.some(line => listed.has(idOf(line)))
-    const held = own?.filter(line => !isWhole && missing.has(idOf(line)) && !isSettled(line))
-    return held && { ...reply, content: [...rows, ...held] }
+    const { content, ...reply } = await $http.get<GoodsLine[]>(path, sought)
+    const soughtFor = Object.values(sought).join()
+    return { ...reply, content: { details: (content ?? []).map(line => ({ ...prepared(taken(line)), soughtFor })) } }
   }
 
-  /** Looks the open documents up, unless the lines are those already. */
+  /** Whether the lines are those that the header asks for. A saved settlement's own always are. */
+  private get areSought(): boolean {
+    const [line] = this.tableData
+    return line !== undefined && (!line.soughtFor || line.soughtFor === Object.values(this.sought).join())
+  }
+
   override async goAdd(): Promise<void> {
     if (this.loading !== 'done' || !this.checkOrder()) return
-    const { asked } = this
-    if (!this.readonly && (!isSame(asked, this.sought) || this.tableData.length === 0)) {
-      const reply = await this.fetchOpen(asked)
-      const rows = contentOf(reply) ?? []
-      if (this.readonly || !isSame(asked, this.asked)) return
+    if (!this.readonly && !this.areSought) {
+      const reply = await reading('加载中', () => this.fetchOpen())
+      const rows = contentOf(reply)?.details ?? []
       if (rows.length === 0) {
         if (isDone(reply)) toast('当前时间未查询到单据')
         else if (reply) toastFailure('查询单据失败')
         return
       }
-      const before = new Map(this.tableData.map(line => [idOf(line), line]))
-      await this.apply({ lines: rows.map(row => renewed(row, before.get(idOf(row)))) })
-      this.sought = asked
+      const before = new Map(this.tableData.map(line => [idOf(line), typed(line)]))
+      await this.apply({ lines: rows.map(row => ({ ...row, ...before.get(idOf(row)) })) })
     }
     super.goAdd()
   }
 
-  /** The days that were kept may be other ones than those of the lines, and something may have been settled since. */
+  /** Who had chosen other days, but not gone on to their documents, comes back to the header. */
   override takeUp(...kept: Parameters<DocumentEditMixin['takeUp']>): void {
     super.takeUp(...kept)
-    if (this.hasEntry) return
-    this.hasEntry = true
-    void this.goAdd()
+    this.hasEntry = !this.areSought
   }
 
-  /** Brings the lines up to what is open of their documents by now. Those that somebody else has settled go. */
+  /** Reads once more where the lines come from. Documents of which nothing is open any more go, and are named. */
   private async renewLines(): Promise<void> {
-    const rows = contentOf(await this.fetchOpen(this.sought))
+    const isOwn = !this.tableData[0]?.soughtFor
+    const reply = await reading('加载中', () => (isOwn ? this.fetchVoucher() : this.fetchOpen()))
+    const rows = contentOf(reply)?.details
     if (!rows || this.readonly) return
-    const now = new Map(rows.map(row => [idOf(row), row]))
-    const settled = this.tableData.filter(line => !now.has(idOf(line)))
-    const open = this.tableData.filter(line => now.has(idOf(line)))
-    const lines = open.map(line => renewed(now.get(idOf(line))!, line))
-    const changed =
-      settled.length > 0 || lines.some(({ currentAmount }, at) => currentAmount !== open[at]?.currentAmount)
-    this.tableData = lines
-    if (changed) this.edited()
-    const names = settled.map(({ name }) => name).join('、')
-    if (names) await ask(`${names}已结清，已从明细中移除`, { noCancel: true })
+    const open = new Map(rows.filter(row => !isSettled(row)).map(row => [idOf(row), row]))
+    const settled = this.tableData.filter(line => !open.has(idOf(line)))
+    const others = this.tableData.filter(line => open.has(idOf(line)))
+    this.tableData = others.map(line => ({ ...open.get(idOf(line)), ...typed(line) }))
+    if (settled.length === 0) return
+    this.edited()
+    await ask(`${settled.map(({ name }) => name).join('、')}已结清，已从明细中移除`, { noCancel: true })
   }
 
   // ---- lines ----
