@@ -117,7 +117,7 @@ describe('from a receipt', () => {
   ])(
     "another supplier takes the receipt's name away; with the goods locked to him (%s) its lines too",
     async (storeoutLockSupplierGoods, left) => {
-      const { page, pick, no } = await from({ storeoutLockSupplierGoods })
+      const { page, pick } = await from({ storeoutLockSupplierGoods })
       await Promise.all([pick(), say(true)])
       const row = {
         id: '2001',
@@ -133,12 +133,11 @@ describe('from a receipt', () => {
       expect([page.tableData.length, page.form.storeInVoucherId, page.form.supplierId]).toEqual([left, '', '2001'])
       expect(page.form.paymentTime).toBe(payDate('OTHER', 12))
       expect(page.settingForm.supPriceSetting).toBe('GOODS_FUTURE_PRICE')
-      // another way of choosing batches takes those of the lines, and no more
-      if (left) await page.apply({ lines: page.tableData.map(line => ({ ...line, batchNo: '' })) })
+      // for good: the former one doesn't bring it back
       const back = choose(page, '供应商')
       await answer(SelectSupplier, { ...row, id: '2005' })
       await back
-      expect(page.form.storeInVoucherNo).toBe(left ? no : '')
+      expect(page.form.storeInVoucherNo).toBe('')
     },
   )
 })

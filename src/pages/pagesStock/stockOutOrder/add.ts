@@ -1,7 +1,7 @@
 import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
-import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
-import type { Change, Check } from '@/documents/editor/document-edit'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { Check } from '@/documents/editor/document-edit'
 import { attachments, batchOut, date, handler, priceSetting, remark, supplier } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
@@ -56,22 +56,6 @@ export default class StockOutOrder extends PurchaseEdit {
     ['purchaseId', '请选择经手人'],
     ['paymentTime', '请选择结算日期'],
   ]
-
-  /** The receipt that the goods are still from, and whose it was, since another supplier was chosen. */
-  private leftReceipt: Partial<VoucherHeader> = {}
-
-  /** Another supplier has nothing to do with the receipt. Who comes back to its own answers it again. */
-  override async apply(change: Change) {
-    const { supplierId, storeInVoucherId, storeInVoucherNo } = this.form
-    if (!(await super.apply(change))) return false
-    const { form, leftReceipt } = this
-    // the same goods may only have lost their batches
-    if (change.lines && !change.lines.some(isReceived)) this.leftReceipt = {}
-    else if (form.storeInVoucherId) return true
-    else if (storeInVoucherId) this.leftReceipt = { supplierId, storeInVoucherId, storeInVoucherNo }
-    else if (sameId(change.header?.supplierId, leftReceipt.supplierId)) Object.assign(form, leftReceipt)
-    return true
-  }
 
   /** A promotion's price is none at which goods go back. */
   override priced(goods: GoodsLine) {
