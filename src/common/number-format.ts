@@ -19,7 +19,7 @@ function formatFixed(value: unknown, digits = 2): string {
 const accuracy = (setting: unknown): number => Math.min(Math.max(Math.trunc(toNumber(setting)), 0), 20)
 
 const countAccuracy = (): number => accuracy(userInfo().settings?.ORDER_COUNT_ACCURACY)
-const priceAccuracy = (): number => accuracy(userInfo().settings?.ORDER_PRICE_ACCURACY)
+export const priceAccuracy = (): number => accuracy(userInfo().settings?.ORDER_PRICE_ACCURACY)
 
 export const money = (value: unknown, digits?: number): string => formatFixed(value, digits || 2)
 export const countFormat = (value: unknown): string => formatFixed(value, countAccuracy())

@@ -125,19 +125,26 @@ test.each([
     details: [{ count: '1' }, { count: '2' }],
   },
   {
+    where: 'at prices that differ by cents which the user is not shown',
+    prices: ['4.20', '3.60'],
+    decimals: 0,
+    merges: true,
+    details: [{ count: '1' }, { count: '2' }],
+  },
+  {
     where: 'where the settings leave them apart',
     prices: ['1', '1'],
     merges: false,
     details: [{ count: '1' }, { count: '2' }],
   },
-])('lines of one goods $where', async ({ prices: [first, second], merges: purchaseOrderMerge, details }) => {
-  storage.setJson('info', { ...userInfo(), settings: { ORDER_PRICE_ACCURACY: 2 } })
+])('lines of one goods $where', async ({ prices: [first, second], decimals = 2, merges, details }) => {
+  storage.setJson('info', { ...userInfo(), settings: { ORDER_PRICE_ACCURACY: decimals } })
   for (const title of titles) {
     const page = await filled(title, [
       { ...biscuits, price: first, count: '1', totalCount: '12.0000', amount: '1.00' },
       { ...biscuits, price: second, count: '2', totalCount: '24.0000', amount: '2.00' },
     ])
-    await page.apply({ settings: { purchaseOrderMerge } })
+    await page.apply({ settings: { purchaseOrderMerge: merges } })
     await page.saveOrder('NOAUDIT')
     const { body } = (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1) ?? {}
     expect(body.details).toMatchObject(details)

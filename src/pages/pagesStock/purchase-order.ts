@@ -1,4 +1,4 @@
-import { countFormat, priceFormat } from '@/common/number-format'
+import { countFormat, money, priceAccuracy } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { handler, handlerFields, priceSetting, type SupplierTerms, supplier } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
@@ -30,13 +30,12 @@ export abstract class PurchaseOrder extends PurchaseEdit {
 
   override readonly hasLocations = false
 
-  /** Lines of one goods that show the same price go out as one, where the settings want it. */
+  /** Lines of one goods at the same price, to the cent at least, go out as one, where the settings want it. */
   protected override sentLines(): readonly GoodsLine[] {
     if (!this.settingForm.purchaseOrderMerge) return this.tableData
-    return mergeLines(this.tableData, line => `${line.goodsItemId}-${priceFormat(line.price, null)}`, [
-      'count',
-      'amount',
-    ])
+    const decimals = Math.max(priceAccuracy(), 2)
+    const key = ({ goodsItemId, price }: GoodsLine) => `${goodsItemId}-${money(price, decimals)}`
+    return mergeLines(this.tableData, key, ['count', 'amount'])
   }
 
   override get totals(): Note[] {
