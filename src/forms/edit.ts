@@ -30,7 +30,7 @@ export abstract class Edit extends Behaviour {
   pointed = ''
   /** A task of the server whose outcome is not known yet. Until it is, nothing is changed or sent again. */
   task: ServerTask | undefined
-  protected left = false
+  left = false
   /** What the server calls a success here besides 2000. */
   protected readonly doneStatus: number | undefined
   /** The address at which the list opens unsaved work again, where that isn't the screen's path alone. */

@@ -5,11 +5,13 @@ import type { VoucherProtocol } from './voucher-protocol'
 
 /**
  * Once a server task has approved a document: offers to make its prices the goods' default purchase prices, where the
- * document's settings want that asked.
+ * document's settings want that asked. Nothing else offers it again: the question stays until it is done or declined.
  */
-export async function askPurchasePrice({ form, settingForm }: VoucherProtocol): Promise<void> {
-  if (form.state !== 'AUDIT' || !settingForm.storeInOrderChangePurchasePrice) return
+export async function askPurchasePrice(page: VoucherProtocol): Promise<void> {
+  const { form, settingForm } = page
+  if (page.left || form.state !== 'AUDIT' || !settingForm.storeInOrderChangePurchasePrice) return
   if (!(await ask('是否将本次明细中的商品采购进价调整为默认进货价'))) return
   const reply = await sending('加载中', () => $http.post('storeInOrders/saveAuditOrderByStoreIn', { orderId: form.id }))
   if (reply?.message) toast(reply.message, 3000, isDone(reply) ? 'success' : 'failure')
+  if (!isDone(reply)) await askPurchasePrice(page)
 }

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
+import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant } from '@/select-model'
 import { answer, enterLine, openEditor, press, say, type Typed, typeInto, useDesk } from '@/testing/desk'
@@ -198,7 +199,7 @@ test('the warehouse decides where the document leaves it to him, and the saved w
   expect(page.form.batchOut).toBe('BO')
 })
 
-test('only an approval by a server task offers the prices as default prices', async () => {
+test('only an approval by a server task offers the prices as default prices, until they are or he declines', async () => {
   await desk.order('settings', { voucherType: 'SL_BAO_SUN_OUT', settings: { storeInOrderChangePurchasePrice: 'true' } })
   for (const byTask of [false, true]) {
     const page = await editor('breakageOut')
@@ -208,9 +209,16 @@ test('only an approval by a server task offers the prices as default prices', as
     if (byTask) await desk.order('task', { polls: 0, code: 2, on: 'audit' })
     await Promise.all([page.saveOrder('AUDIT'), say(true)])
     expect(page.state).toBe('3')
-    if (byTask) expect(await say(false)).toContain('调整为默认进货价')
+    if (!byTask) continue
+    const path = 'saveAuditOrderByStoreIn'
+    await desk.order('on', { path, reply: { status: 5000, message: '系统繁忙' } })
+    await desk.order('on', { path, drop: true })
+    for (const sent of [0, 1, 2]) {
+      expect(await say(sent < 2)).toContain('调整为默认进货价')
+      await vi.waitFor(async () => expect(await desk.requests(path)).toHaveLength(Math.min(sent + 1, 2)))
+    }
+    expect(dialogs).toEqual([])
   }
-  expect(await desk.requests('saveAuditOrderByStoreIn')).toEqual([])
 })
 
 test.each<[string, GoodsLine]>([
