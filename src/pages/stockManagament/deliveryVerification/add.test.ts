@@ -51,6 +51,10 @@ test('a typed code brings its goods on the way to them, as many as it still allo
   await page.saveOrder('NOAUDIT')
   const { body } = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST') ?? {}
   expect(body.voucher).toMatchObject({ takeCode: 'A1', saleVoucherType: 'SL_SALE', platform: 'XCX' })
+  // a look for no code at all changes nothing
+  field(page).write?.(page, '')
+  await field(page).buttons?.[0]?.run(page)
+  expect([page.state, page.unsaved]).toEqual(['2', false])
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.state, counts(page)[0]]).toEqual(['3', [5, '1']])
 })

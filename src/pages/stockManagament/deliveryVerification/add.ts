@@ -50,7 +50,7 @@ export default class PickUp extends DocumentEditMixin {
       field: 'takeCode',
       must: true,
       chosen: ({ takeCode }) => sourceOf(takeCode, takeCode),
-      choose: async () => (this.code ? [{ id: this.code, no: this.code }] : []),
+      choose: async () => (this.code ? [{ id: this.code, no: this.code }] : undefined),
       take: ([{ no }]) => this.sold(no),
     }),
     type: 'ipt',
