@@ -190,6 +190,9 @@ test('a price stays as the centre or the batch gives it, until an amount is type
   expect(page.tableData[0]).toMatchObject({ price: 1.2346, amount: '3.70' })
   await enter({ amount: '10' })
   expect(page.tableData[0]).toMatchObject({ price: '3.3333', amount: '10' })
+  await page.saveOrder('NOAUDIT')
+  const { body } = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST')!
+  expect(body.details).toMatchObject([{ price: 3.3333, amount: 10 }])
 })
 
 test('a delivery answers its requests also when its last line was taken out', async () => {

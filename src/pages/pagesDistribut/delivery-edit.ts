@@ -46,6 +46,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   abstract readonly requests: Requests
   override readonly titleList = ['商品信息/配送数量', '配送单价', '金额小计'] as const
   override readonly viewLabel = '单据明细'
+  override readonly numbers = ['price', 'amount'] as const
   protected override readonly noLines = '请添加单据明细！'
   override readonly sourceFields = ['applyVouchers'] as const
   /** Nothing is asked of the header once the goods have been entered. */
