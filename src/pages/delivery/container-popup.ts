@@ -103,6 +103,13 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     this.work('ratio', $calculate.jian(this.raw('gross'), this.raw('tare')))
   }
 
+  /** What all containers weigh, full and empty. */
+  protected weighAll(decimals = 2): void {
+    if (!isWeighed(this.goodMsg)) return
+    this.work('totalGross', $calculate.cheng(this.raw('unitCount'), this.raw('gross')), decimals)
+    this.work('totalTare', $calculate.cheng(this.raw('unitCount'), this.raw('tare')), decimals)
+  }
+
   /** Whether what one of the goods costs goes out as it was. */
   protected get keepsPrice(): boolean {
     return this.blind
@@ -110,12 +117,8 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
 
   /** Works out what the containers hold, and what that costs. */
   protected derive(changed?: LineField, decimals = 2): void {
-    const unitCount = this.raw('unitCount')
-    this.work('count', $calculate.cheng(unitCount, this.raw('ratio')), decimals)
-    if (isWeighed(this.goodMsg)) {
-      this.work('totalGross', $calculate.cheng(unitCount, this.raw('gross')), decimals)
-      this.work('totalTare', $calculate.cheng(unitCount, this.raw('tare')), decimals)
-    }
+    this.work('count', $calculate.cheng(this.raw('unitCount'), this.raw('ratio')), decimals)
+    this.weighAll(decimals)
     // an amount that rounding made nothing says nothing of the price
     const tells = this.value('amount') || !this.value('unitPrice') || changed === this.names.amount
     if (tells && !this.keepsPrice) {

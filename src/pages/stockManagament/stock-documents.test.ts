@@ -5,7 +5,7 @@ import type { HeaderRow } from '@/documents/editor/header-rows'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant } from '@/select-model'
-import { answer, enterLine, openEditor, press, say, type Typed, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, press, say, type Typed, typeInto, useDesk } from '@/testing/desk'
 
 const desk = useDesk()
 
@@ -73,8 +73,9 @@ test('the first key replaces what a figure held when it got the focus, tapped ag
   expect([popup.goodMsg.count, overlay.toast]).toEqual(['5', '领用数量不能为0!'])
 })
 
-test('a line that is opened again keeps its own price and batch cost', async () => {
+test('a line that is opened again keeps its own price and batch cost; pieces that a load left out are there', async () => {
   const stored = { ...biscuit, count: '2', price: '3.1', amount: '6.20', batchNo: 'P1' }
+  expect(openLine(await editor('otherOut'), stored).goodMsg.adjustCount).toBe('24.0000')
   expect(await enter(await editor('otherOut'), stored)).toMatchObject({ price: '3.1000', amount: '6.20' })
 })
 

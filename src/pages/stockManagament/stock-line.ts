@@ -1,6 +1,8 @@
+import { toNumber } from '@/common/number-format'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
+import { smallUnits } from '@/rules/amounts'
 
 /** The popup of a stock document's line. Its price starts from the goods' stock cost. */
 abstract class StockLine extends PricedPopup<DocumentEditMixin & { readonly countLabel: string }> {
@@ -9,7 +11,9 @@ abstract class StockLine extends PricedPopup<DocumentEditMixin & { readonly coun
   override readonly smallUnit = 'adjustCount'
 
   override start() {
-    this.startPrice(this.goodMsg.stockCost)
+    const line = this.goodMsg
+    this.startPrice(line.stockCost)
+    if (toNumber(line.count)) line.adjustCount ??= smallUnits(line.count, line.ratio)
   }
 }
 

@@ -9,6 +9,7 @@ import {
   quantity,
 } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
+import { isMissing } from '@/rules/amounts'
 import { amountWord, isWeighed, kilogramsIn } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
 import { SelectGoodsSupplier } from './pickers'
@@ -41,6 +42,7 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     if (!toNumber(line.purchaseRatio)) line.purchaseRatio = 1
     if (!toNumber(line.grossWeight)) line.grossWeight = 1
     line.tareWeight ||= 0
+    if (isMissing(line.totalGrossWeight)) this.weighAll()
     // what one piece is to cost tells what a container of them does
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
       this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio))

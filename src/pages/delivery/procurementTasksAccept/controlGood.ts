@@ -2,6 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { type LineField, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
+import { isMissing } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
 import type PurchaseAcceptance from './add'
@@ -39,6 +40,7 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
   override start(): void {
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || 1
+    if (isMissing(line.confirmTotalGrossWeight)) this.weighAll()
   }
 
   protected fields(): PopupField[] {

@@ -37,6 +37,12 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
     ]
   }
 
+  override start() {
+    super.start()
+    // a load may leave the new price out where the goods keeps its old one
+    this.goodMsg.salePrice2 ??= this.goodMsg.salePrice
+  }
+
   /** Gifts and the new retail price leave an amount as it was typed. */
   protected override changeAmount(changed: LineField) {
     if (changed === 'count' || changed === 'price') super.changeAmount(changed)

@@ -1,6 +1,7 @@
 import { toNumber } from '@/common/number-format'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
+import { smallUnits } from '@/rules/amounts'
 
 export class StockInitLine extends PricedPopup {
   readonly title = '设置库存信息'
@@ -17,7 +18,9 @@ export class StockInitLine extends PricedPopup {
   }
 
   override start() {
-    this.startPrice(this.goodMsg.stockCost)
+    const line = this.goodMsg
+    this.startPrice(line.stockCost)
+    if (toNumber(line.count)) line.totalCount ??= smallUnits(line.count, line.ratio)
   }
 
   protected override refusal() {
