@@ -20,7 +20,7 @@ test.each<[KeypadKey, Parameters<typeof pressKey>[1], string | undefined]>([
   expect(pressKey(key, value)).toBe(text)
 })
 
-test('a count of whole things takes no decimal point', () => {
-  expect(pressKey('.', '12', true)).toBe('12')
-  expect(pressKey('.', '', true)).toBe('')
+test('a decimal point changes nothing in a count of whole things, also as the first key over an old one', () => {
+  expect(pressKey('.', '12', true)).toBeUndefined()
+  expect(pressKey('.', '', true)).toBeUndefined()
 })

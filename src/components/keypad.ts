@@ -16,8 +16,7 @@ export function pressKey(key: KeypadKey, value: Numeric, whole = false): string 
     case 'delete':
       return text.slice(0, -1)
     case '.':
-      if (text.includes('.')) return undefined
-      if (whole) return text
+      if (whole || text.includes('.')) return undefined
       return `${text || '0'}.`
     default:
       return text + key
