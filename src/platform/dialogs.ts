@@ -14,6 +14,8 @@ export interface Dialog {
   readonly props: Record<string, unknown>
   /** What the back key does instead of closing it. */
   onBack?: () => void
+  /** Takes the device's own keys, too. `remember` gives what brings its figures back to this moment. */
+  keypad?: { press(key: string): void; remember(): () => void }
   end(answer?: unknown): void
 }
 
@@ -45,6 +47,7 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
     const dialog: Dialog = {
       id,
       host: again?.host ?? id,
+      keypad: again?.keypad,
       component: markRaw(component),
       props,
       end(answer) {

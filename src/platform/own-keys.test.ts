@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { giveKeys, staysBeneath } from './own-keys'
+import { type Dialog, dialogs } from './dialogs'
+import { staysBeneath, textCame } from './own-keys'
 import { watchStrayScans } from './stray-scans'
 
 let now = 5000
@@ -8,25 +9,28 @@ let field: HTMLTextAreaElement
 let codes: string[]
 let figure: string
 let stored: string[]
-let isOpen: boolean
 
-beforeAll(() => {
-  vi.spyOn(performance, 'now').mockImplementation(() => now)
-  watchStrayScans()
-  giveKeys({
-    isOpen: () => isOpen,
-    press(key) {
+const popup = {
+  keypad: {
+    press(key: string) {
       if (key === 'enter') stored.push(figure)
-      else figure = key === 'delete' ? figure.slice(0, -1) : figure + key
-      return true
+      figure = key === 'enter' ? '' : key === 'delete' ? figure.slice(0, -1) : figure + key
     },
     remember() {
       const before = figure
       return () => (figure = before)
     },
-  })
+  },
+} as unknown as Dialog
+const question = {} as Dialog
+
+beforeAll(() => {
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  watchStrayScans()
   field = document.body.appendChild(document.createElement('textarea'))
   field.inputMode = 'none'
+  field.addEventListener('beforeinput', textCame)
+  field.addEventListener('compositionend', textCame)
   field.addEventListener('keydown', ({ key }) => {
     if (key === 'Enter') codes.push(field.value)
     if (key === 'Enter') field.value = ''
@@ -38,72 +42,98 @@ beforeEach(() => {
   stored = []
   figure = ''
   field.value = ''
-  isOpen = true
+  dialogs.splice(0, dialogs.length, popup)
 })
 
 const at = (event: Event) => Object.defineProperty(event, 'timeStamp', { value: now })
 
-/** Types on the device's own keys, with so many milliseconds from one to the next; ⏎ is Enter, ← takes a key back. */
-function type(text: string, pause: number): void {
-  for (const sign of text) {
-    now += pause
-    const key = { '⏎': 'Enter', '←': 'Backspace' }[sign] ?? sign
-    const typed = field.dispatchEvent(at(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })))
-    if (typed && key.length === 1) field.value += key
+/** Presses a key of the device so many milliseconds after the last one; ⏎ is Enter, ← takes a key back. */
+function press(sign: string, pause: number): void {
+  now += pause
+  const key = { '⏎': 'Enter', '←': 'Backspace' }[sign] ?? sign
+  const typed = field.dispatchEvent(at(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })))
+  if (typed && key.length === 1) field.value += key
+}
+
+/** Types "150:12 10:6901": so many milliseconds before each key. */
+function type(typing: string): void {
+  for (const part of typing.split(' ')) {
+    const [pause, text] = part.split(':')
+    for (const sign of text!) press(sign, Number(pause))
   }
 }
 
 test.each<[string, string, { stored?: string[]; codes?: string[]; figure?: string }]>([
-  ['digits are a figure, and Enter confirms it', '120:12.4←5⏎', { stored: ['12.5'], figure: '12.5' }],
+  ['digits are a figure, and Enter confirms it', '120:12.4←5⏎', { stored: ['12.5'] }],
   ['so is a long amount', '120:12345.67', { figure: '12345.67' }],
-  ['a scanned code goes on to its field', '10:6901⏎', { codes: ['6901'] }],
-  ['without the digits before it', '150:12 100:6 10:901100000003⏎', { codes: ['6901100000003'], figure: '12' }],
-  ['a slow scanner is one, too', '150:12 350:6 200:901100000003⏎', { codes: ['6901100000003'], figure: '12' }],
-  ['a link may hang', '10:69011 600:0 60:0000003⏎', { codes: ['6901100000003'] }],
-  ['a label is no figure', '10:A1⏎', { codes: ['A1'] }],
-  ['the second half of a double press confirms nothing', '200:5⏎ 90:⏎', { stored: ['5'], figure: '5' }],
+  ['and a quick thumb', '100:1234567', { figure: '1234567' }],
+  ['lines stored one right after the other are all stored', '90:3⏎4⏎5⏎', { stored: ['3', '4', '5'] }],
+  ['the second half of a double press stores nothing', '200:5⏎ 90:⏎', { stored: ['5'] }],
+  ['a scan is never some of each', '200:3 10:6901100000003⏎', { codes: ['36901100000003'] }],
+  ['the end of a code may hang longer', '10:69011 900:0 60:0000003⏎⏎', { codes: ['6901100000003'] }],
+  ['a scan without its Enter is gone by the next figure', '10:6901100000003 1200:5⏎', { stored: ['5'] }],
 ])('over an open popup %s', (_, typing, result) => {
-  for (const part of typing.split(' ')) {
-    const [pause, text] = part.split(':')
-    type(text!, Number(pause))
-  }
+  type(typing)
   expect({ stored, codes, figure }).toEqual({ stored: [], codes: [], figure: '', ...result })
-  expect(field.value).toBe('')
+  expect(staysBeneath(field.value)).toBe('')
 })
+
+test.each(['6901100000003', '69011000', '6901', 'A1-22'])(
+  '%s is scanned whole where the link hangs once, and leaves what lies above as it was',
+  code => {
+    for (const pace of [8, 35, 60]) {
+      for (let hangs = 0; hangs <= code.length; hangs++) {
+        for (const [above, typed] of [
+          [popup, '12'],
+          [question, ''],
+        ] as const) {
+          dialogs.splice(0, 1, above)
+          figure = ''
+          type('400:12')
+          now += 400
+          const pause = (place: number) => (place === hangs ? 290 : pace)
+          for (const [place, sign] of [...code].entries()) press(sign, pause(place))
+          expect([figure, field.value]).toEqual([typed, code])
+          press('⏎', pause(code.length))
+          expect([stored, codes.pop(), field.value]).toEqual([[], code, ''])
+        }
+      }
+    }
+  },
+)
 
 test('what was typed while a popup was on its way is meant for it, unless it is old or a scan', () => {
   const open = (after: number) => {
     now += after
-    isOpen = true
+    dialogs.push(popup)
     field.value = staysBeneath(field.value)
   }
-  isOpen = false
-  type('1', 100)
+  dialogs.pop()
+  type('100:1')
   open(150)
-  type('2⏎', 100)
+  type('100:2⏎')
   expect([stored, field.value]).toEqual([['12'], ''])
 
-  figure = ''
-  isOpen = false
-  type('7', 400)
+  dialogs.pop()
+  type('400:7')
   open(3000)
   expect([figure, field.value]).toEqual(['', ''])
 
-  for (const [first, second] of [
+  for (const [head, rest] of [
     ['69011', '00⏎'],
     ['69', '01100⏎'],
-  ] as const) {
-    isOpen = false
-    type(first, 10)
+  ]) {
+    dialogs.pop()
+    type(`10:${head}`)
     open(10)
-    type(second, 10)
+    type(`10:${rest}`)
   }
   expect([codes, figure]).toEqual([['6901100', '6901100'], ''])
 })
 
 test('what comes through an input method, without keys, is told apart as well', () => {
-  const insert = (data: string, name = 'beforeinput') => {
-    now += 400
+  const insert = (data: string, pause = 400, name = 'beforeinput') => {
+    now += pause
     const event = Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data })
     field.dispatchEvent(at(event))
     if (!event.defaultPrevented) field.value += data
@@ -116,13 +146,14 @@ test('what comes through an input method, without keys, is told apart as well', 
   insert('\n')
   expect(stored).toEqual(['2.5'])
   // the head of a code that was there before the popup
-  field.value = staysBeneath('690110')
-  for (const text of '0000003') insert(text)
-  expect([figure, field.value]).toEqual(['2.5', '6901100000003'])
-  field.value = ''
-  now += 5000
+  dialogs.pop()
+  for (const text of '690') insert(text, 20)
+  dialogs.push(popup)
+  field.value = staysBeneath(field.value)
+  for (const text of '1100000003') insert(text, 20)
+  expect([figure, field.value]).toEqual(['', '6901100000003'])
   // a word that was composed stands in the field by then
   field.value = '12'
-  insert('12', 'compositionend')
-  expect([figure, field.value]).toEqual(['2.512', ''])
+  insert('12', 5000, 'compositionend')
+  expect([figure, field.value]).toEqual(['12', ''])
 })

@@ -1,64 +1,58 @@
-import { DOUBLE_TAP } from './overlay'
+import { dialogs } from './dialogs'
+import { overlay } from './overlay'
 import { claims, NEXT_KEY, SHORTEST_BARCODE, SHORTEST_CODE, takesText } from './stray-scans'
 
 /** A scanner's keys follow one another faster than anybody types. */
-const SCANNED = 50
+const SCANNED = 80
 /** The link to a scanner may hang in the middle of a code. */
 const HANGS = 1000
 
-/** A popup with a keypad, which also takes what is typed on the device's own keys. */
-export interface Keypad {
-  /** Whether it is there, be it beneath something else. */
-  isOpen(): boolean
-  /** Takes a key; false while something lies over it. */
-  press(key: string): boolean
-  /** Gives what brings its figures back to this moment. */
-  remember(): () => void
-}
-let keypad: Keypad = { isOpen: () => false, press: () => false, remember: () => () => {} }
-
-const begin = () => ({
+const begin = (last = Number.NEGATIVE_INFINITY) => ({
   text: '',
-  last: Number.NEGATIVE_INFINITY,
-  /** How many of its last keys came as fast as a scanner's. */
+  last,
+  /** How many of its keys came as fast as a scanner's. */
   fast: 0,
-  isScan: false,
+  isCode: false,
   /** Takes it back from the figure. */
   undo: undefined as (() => void) | undefined,
 })
-/** What was typed without a pause. It is a person's until it proves to be a scan. */
+/** Keys without a pause between them belong together: they are all a figure or all a code. */
 let run = begin()
-let enteredAt = Number.NEGATIVE_INFINITY
+
+/** Whether something lies above the scanner's field. What is typed during a wait is for whatever that brings. */
+const isCovered = () => dialogs.length > 0 && overlay.masks.length === 0
+const keypad = () => (isCovered() ? dialogs[dialogs.length - 1]?.keypad : undefined)
 
 /** Chinese keyboards have digits and stops of their own. */
+const plain = (text: string) => text.normalize('NFKC').replace(/[。,]/g, '.')
+
 function give(text: string): void {
-  run.undo ??= keypad.remember()
-  for (const key of text.normalize('NFKC').replace(/[。,]/g, '.')) if (/[\d.]/.test(key)) keypad.press(key)
+  run.undo ??= keypad()?.remember()
+  for (const key of plain(text)) if (/[\d.]/.test(key)) keypad()?.press(key)
 }
 
-/** Takes a sign. While a popup is open, nothing but scans gets into the field beneath. */
-function take(sign: string, at: number, field?: HTMLTextAreaElement): void {
+/** Letters make a code, a decimal point makes a figure; else the length tells, or the pace of most keys. */
+function isCode({ text, fast }: typeof run): boolean {
+  if (/[^\d.]/.test(plain(text))) return text.length > 1
+  const isFast = text.length >= SHORTEST_CODE && 2 * fast >= text.length
+  return (isFast || text.length >= SHORTEST_BARCODE) && !plain(text).includes('.')
+}
+
+/** Takes a sign while something lies above the field, which then gets nothing but codes. */
+function take(sign: string, at: number, field?: HTMLTextAreaElement): boolean {
   const pause = at - run.last
-  if (pause > (run.isScan ? HANGS : NEXT_KEY)) run = begin()
+  if (pause >= (run.isCode ? HANGS : NEXT_KEY)) run = begin()
+  if (run.text && pause < SCANNED) run.fast++
   run.text += sign
   run.last = at
-  run.fast = pause < SCANNED ? run.fast + 1 : 1
-  if (!run.isScan) findScan()
-  if (!keypad.isOpen()) return
-  if (!run.isScan) give(sign)
+  if (!run.isCode && isCode(run)) {
+    run.isCode = true
+    run.undo?.()
+  }
+  if (!isCovered()) return false
+  if (!run.isCode) give(sign)
   else if (field) put(field, run.text)
-}
-
-function findScan(): void {
-  const { text, fast, undo } = run
-  // no figure has letters
-  const isFast = fast >= (/[^\d.]/.test(text) ? 2 : SHORTEST_CODE)
-  if (!isFast && (text.length < SHORTEST_BARCODE || text.includes('.'))) return
-  undo?.()
-  // a person may have typed just before a fast scanner
-  if (isFast) give(text.slice(0, -fast))
-  run.text = isFast ? text.slice(-fast) : text
-  run.isScan = true
+  return true
 }
 
 function put(field: HTMLTextAreaElement, text: string): void {
@@ -66,13 +60,13 @@ function put(field: HTMLTextAreaElement, text: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** Takes an Enter, unless it ends a scan. Another one right after is a bounce, or the second of CR and LF. */
+/** Takes an Enter, unless it ends a code. One right after another is a bounce, or the second of CR and LF. */
 function enter(at: number, repeats = false): boolean {
-  const again = repeats || at - enteredAt < DOUBLE_TAP
-  const isOwn = !run.isScan && keypad.isOpen()
-  enteredAt = at
-  run = begin()
-  return isOwn && (again || keypad.press('enter'))
+  const { text, last, isCode } = run
+  run = begin(at)
+  if (dialogs.length === 0 || (isCode && at - last < HANGS)) return false
+  if (!repeats && (text || at - last >= NEXT_KEY)) keypad()?.press('enter')
+  return true
 }
 
 /** The field beneath everything in which scanned codes arrive. Any other has its keys to itself. */
@@ -81,57 +75,49 @@ function scannersField(target: EventTarget | null): HTMLTextAreaElement | undefi
   return field?.inputMode === 'none' && !field.closest('[role=dialog]') ? field : undefined
 }
 
+/** The key whose text the field is about to get. */
+let keyed = ''
+
 claims.key = event => {
   const { key, target, timeStamp: at, repeat } = event
   const field = scannersField(target)
-  if (event.isComposing || event.keyCode === 229 || (!field && takesText(target))) return false
-  if (key === 'Enter') {
-    if (!enter(at, repeat)) return false
-  } else {
-    // one that is held down counts once
-    if (key.length === 1 && !repeat) take(key, at, field)
-    if (!keypad.isOpen() || (key.length > 1 && key !== 'Backspace')) return false
-    if (key === 'Backspace') keypad.press('delete')
-  }
+  const isOurs = field ?? (!takesText(target) && keypad())
+  if (!isOurs || event.isComposing || event.keyCode === 229) return false
+  let isTaken = isCovered()
+  if (key === 'Enter') isTaken = enter(at, repeat)
+  else if (key === 'Backspace') keypad()?.press('delete')
+  else if (key.length > 1) return false
+  // one that is held down counts once
+  else if (!repeat) isTaken = take(key, at, field)
+  keyed = isTaken ? '' : key
+  if (!isTaken) return false
   event.preventDefault()
   event.stopPropagation()
   return key === 'Enter'
 }
 
 /** Many scanners, and some keys, type through the phone's input method: their text comes without keys. */
-function textCame(event: InputEvent | CompositionEvent): void {
+export function textCame(event: InputEvent | CompositionEvent): void {
   const { data, type, timeStamp: at } = event
   const field = scannersField(event.target)
+  const isKnown = data === keyed
+  keyed = ''
   // a word that is being composed comes again when it is done
-  if (!field || !data || !event.cancelable || !keypad.isOpen()) return
-  event.preventDefault()
-  if (type === 'compositionend') put(field, '')
+  if (!field || !data || !event.cancelable || isKnown) return
+  if (isCovered()) event.preventDefault()
+  if (isCovered() && type === 'compositionend') put(field, '')
   for (const sign of data) {
-    const { text } = run
     if (!/[\r\n]/.test(sign)) take(sign, at, field)
-    else if (!enter(at)) put(field, text + sign)
+    else if (!enter(at) && isCovered()) put(field, field.value + sign)
   }
 }
 
-/** The popup that has just opened gets what is typed on the device's own keys, but for scans. */
-export function giveKeys(to: Keypad): void {
-  keypad = to
-  // who listens already isn't added twice
-  addEventListener('beforeinput', textCame, true)
-  addEventListener('compositionend', textCame, true)
-}
-
 /**
- * What stays in a scanner's field when a popup opens over it: a code that is coming in. Digits that were typed while the
- * popup was on its way are meant for it; older ones would stick to the next code.
+ * What stays in a scanner's field when something opens over it: a code that is coming in. A figure that was typed while a
+ * popup was on its way is meant for that. Anything older would stick to the next code.
  */
 export function staysBeneath(text: string): string {
-  if (!text || !keypad.isOpen()) return text
-  const now = performance.now()
-  // what an input method typed has left no keys: it is taken for a code
-  if (!run.text) Object.assign(run, { text, last: now, isScan: true })
-  if (run.isScan) return text
-  run.text = text
-  if (now - run.last < HANGS) give(text)
-  return ''
+  const isComing = performance.now() - run.last < HANGS
+  if (isComing && !run.isCode) give(text)
+  return isComing && run.isCode ? text : ''
 }
