@@ -12,8 +12,8 @@
  *                    refuse: true        the connection breaks before the request is carried out
  * POST task        {polls, code, msg, on: "save" | "audit", withoutResult?, isClose?}: the next save or audit becomes a
  *                  server task that is running for so many polls and ends with this code; only code 2 does the work.
- * POST exceptions  {dels: 1, baseInfo: 2, …}: the next save, or load of a saved document, reports so many of the
- *                  document's own goods under each kind.
+ * POST exceptions  {dels: 1, baseInfo: 2, …, onSave?}: the next save, or load of a saved document, reports so many of the
+ *                  document's own goods under each kind; with `onSave` no load does.
  * POST document    {voucherType, voucher, details, lines?}: puts a document there and answers {id, no}. Names follow from
  *                  ids; a line needs no more than {goodsItemId, count}. `lines`: that many made-up lines instead.
  * POST settings    {voucherType, settings}: lays these over the settings of a document type, or of the goods' records
@@ -37,9 +37,11 @@ export function control({ method, path, params }: Call, desk: Desk): unknown {
     case 'POST task':
       desk.orderedTasks.push({ on: 'save', polls: 1, code: 2, msg: '', ...params } as OrderedTask)
       return null
-    case 'POST exceptions':
-      desk.orderedExceptions = params as Record<string, number>
+    case 'POST exceptions': {
+      const { onSave, ...kinds } = params
+      desk.orderedExceptions = { onSave: Boolean(onSave), kinds: kinds as Record<string, number> }
       return null
+    }
     case 'POST document':
       return addDocument(desk, params)
     case 'POST settings': {

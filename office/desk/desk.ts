@@ -47,7 +47,7 @@ export class Desk {
   /** What every reply calls a success, where a test has ordered it. */
   success: number | undefined
   orderedTasks: OrderedTask[] = []
-  orderedExceptions: Record<string, number> | undefined
+  orderedExceptions: { onSave: boolean; kinds: Record<string, number> } | undefined
   authCode = 620_517_380_042
   #lastId = 0
 

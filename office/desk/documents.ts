@@ -4,11 +4,11 @@ import { Refusal, type Row, Told } from '../protocol/http.ts'
 import type { Context, Desk, OrderedTask, Part, Routes, Task } from './desk.ts'
 
 /** The exceptions that a test has ordered, once, for a document that has lines. */
-function orderedExceptions(desk: Desk, details: readonly Row[]): Row | undefined {
+function orderedExceptions(desk: Desk, details: readonly Row[], loads = false): Row | undefined {
   const ordered = desk.orderedExceptions
-  if (!ordered || details.length === 0) return undefined
+  if (!ordered || details.length === 0 || (loads && ordered.onSave)) return undefined
   desk.orderedExceptions = undefined
-  return makeExceptions(ordered, details)
+  return makeExceptions(ordered.kinds, details)
 }
 
 /** Does the work at once, or hands it to the server task that a test has ordered. */
@@ -60,7 +60,7 @@ const documentRoutes: Routes = {
 
   'GET voucher/vouchers/:id/update': ({ call, desk, user }, id) => {
     const stored = desk.documents.find(id, call.params.voucherType)
-    const exceptionDetails = orderedExceptions(desk, stored.details)
+    const exceptionDetails = orderedExceptions(desk, stored.details, true)
     return { ...desk.documents.load(stored.type, stored, user), ...(exceptionDetails && { exceptionDetails }) }
   },
 

@@ -7,6 +7,9 @@ import { ServerTask } from './server-task'
 
 export const ASK_TO_LEAVE = '是否确认返回?若没有保存则数据会被清空'
 
+/** Says why unsaved work can't be gone on with. */
+export const tellKept = (fate: string) => ask(`${fate}，未保存的内容仅供查看`, { noCancel: true })
+
 /**
  * Whatever is loaded from the server, edited, and saved there as a whole: a document with its lines, a record of master
  * data. Here stands whether it has arrived, what no save has taken yet, and what is known of the last save.
@@ -109,13 +112,13 @@ export abstract class Edit extends Behaviour {
 
   /** What is asked before the screen is left, if anything. */
   protected leaveQuestion(): string | undefined {
-    return this.unsaved && !this.show ? ASK_TO_LEAVE : undefined
+    return this.unsaved ? ASK_TO_LEAVE : undefined
   }
 
   /** Whether the screen may be left. Who agrees to the question drops what he has entered. */
   protected async mayLeave(): Promise<boolean> {
-    // whoever is to look whether his save arrived finds what he entered again
-    if (this.loading !== 'done' || this.unconfirmed || this.task) return true
+    // whoever is to look whether his save arrived finds what he entered again, as does he who may only read it by now
+    if (this.loading !== 'done' || this.unconfirmed || this.task || this.show) return true
     const question = this.leaveQuestion()
     if (!question) return true
     if (!(await ask(question))) return false

@@ -78,11 +78,8 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   /** What is kept besides the lines; nothing where that leaves nothing to go on with. */
   protected abstract work(): Work | undefined
 
-  /** Why kept work can only be looked at. */
-  protected get fate(): string {
-    return '无法打开'
-  }
-  protected abstract showKept(work: Work, lines: object[]): void
+  /** Shows work that can only be looked at any more, and says why. */
+  protected abstract showKept(work: Work, lines: object[]): Promise<unknown>
   /** Why it can't simply be gone on with: somebody has changed the same meanwhile. */
   protected abstract clash(work: Work, lines: object[]): string | undefined
   protected abstract takeUp(work: Work & Kept, lines: object[]): void
@@ -157,11 +154,8 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     const found = order.map(serial => parseJson<object>(stored.get(`${id}/${serial}`)))
     const lines = found.filter(line => line !== undefined)
     if (!work) toastFailure('未保存的内容已不在本机')
-    else if (this.page.readonly) {
-      const { fate } = this
-      this.showKept(work, lines)
-      await ask(`${fate}，未保存的内容仅供查看`, { noCancel: true })
-    } else {
+    else if (this.page.readonly) await this.showKept(work, lines)
+    else {
       const clash = this.clash(work, lines)
       // who doesn't go on finds it in the list as it was
       if (!clash || (await ask(`${clash}，是否以未保存的内容继续?`))) {

@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import { tellKept } from '@/forms/edit'
 import { withoutSecrets } from '@/forms/form-row'
 import { WorkKeeper } from '@/forms/work-keeper'
 import type { Screen } from '@/platform/navigation'
@@ -82,8 +83,9 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     return { form, own, before, forgotten: [...forgotten, ...typed] }
   }
 
-  protected showKept({ form, own }: Work): void {
+  protected showKept({ form, own }: Work): Promise<unknown> {
     this.page.showKept(form, own)
+    return tellKept('无法打开')
   }
   protected clash({ form, own, before }: Work): string | undefined {
     const { page, loaded } = this

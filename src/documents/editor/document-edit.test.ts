@@ -184,7 +184,7 @@ test('a document that could not be read to its end is no document yet', async ()
 test('a document that comes back without its lines is not taken for an empty one', async () => {
   const page = await saved()
   await desk.order('on', { path: '/update', reply: { status: 2000, content: { voucher: { id: page.selectId } } } })
-  await page.saveOrder('NOAUDIT')
+  await page.init()
   expect([page.loading, overlay.toast, page.tableData.length]).toEqual(['failed', '加载失败', 1])
 })
 
@@ -327,7 +327,7 @@ test('exception goods stop a save: new master data and clearing act on every lin
   expect([page.state, page.selectId === '']).toEqual(['1', false])
   // who saves again without putting them right is told again
   const told = dialogs.length
-  await desk.order('exceptions', { dels: 1 })
+  await desk.order('exceptions', { dels: 1, onSave: true })
   await page.saveOrder('NOAUDIT')
   expect(dialogs).toHaveLength(told + 1)
   dialogs.at(-1)?.end()

@@ -9,7 +9,7 @@ import {
   type VoucherSettings,
 } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
-import { ASK_TO_LEAVE } from '@/forms/edit'
+import { ASK_TO_LEAVE, tellKept } from '@/forms/edit'
 import { rowFor } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { back, functionOf } from '@/platform/navigation'
@@ -58,7 +58,7 @@ const marks: Record<string, readonly [text: string, colour: string]> = {
  * and lookup, and overrides what only it does differently.
  */
 export abstract class DocumentEditMixin extends GoodsEntry {
-  abstract readonly headerRows: readonly HeaderRow[]
+  abstract override readonly headerRows: readonly HeaderRow[]
   /** What must be there before the goods are entered, and before a save, in the order in which it is asked for. */
   abstract readonly nextChecks: readonly Check[]
   abstract readonly saveChecks: readonly Check[]
@@ -180,14 +180,16 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   private showsKept = false
   /** Shows what was entered for a document that can't be changed any more, and how that stands by now. */
-  showKept(form: VoucherHeader, lines: readonly GoodsLine[]): void {
+  async showKept(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
+    const fate = this.loading === 'failed' ? '无法打开' : this.mark[0]
     this.form = this.asItStands(form)
     this.tableData = lines
     this.loading = 'done'
     this.show = true
     this.hasEntry = lines.length === 0
     this.showsKept = true
-    this.happened('opened')
+    this.state = '3'
+    await tellKept(`单据${fate}`)
   }
 
   async goBack(): Promise<void> {
@@ -318,6 +320,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       if (this.needsLines && this.tableData.length === 0) return toast(this.noLines, 3000)
       const wrong = this.tableData.findIndex(line => this.refuseSave(line))
       if (wrong >= 0) return this.refuseAt(wrong)
+      if (!(await this.lookFirst())) return
       const body = this.compose()
       if (!(await this.confirmSave(body, action))) return
       const zero = this.zeroLines(body.details, action)
@@ -328,9 +331,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** The audit log of a document that is only read: this user decides on it next. */
   private decide(): Promise<void> {
-    return this.submit(() => {
+    return this.submit(async () => {
+      if (!(await this.lookFirst())) return
       const body = this.compose()
-      return this.showAuditLog(body, () => this.passesWhole(body))
+      await this.showAuditLog(body, () => this.passesWhole(body))
     })
   }
 

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
@@ -22,6 +23,7 @@ afterEach(async () => {
 })
 
 const path = '/pages/stockManagament/otherIn/add'
+const CHANGED = '单据在上次保存后有变动，是否以未保存的内容继续?'
 const header = { merchantId: '111', warehouseId: '1111', orderTime: '2026-12-01', purchaseId: '1' }
 const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3', price: '2.5' }
 const soap: GoodsLine = { goodsId: '1002', goodsItemId: '1042', no: 'G2', name: '肥皂', count: '1', price: '4' }
@@ -171,7 +173,7 @@ test('new master data of exceptional goods is kept; only what others save after 
   endSession()
   await interfere(id)
   await resume(draft)
-  expect(await say(false)).toBe('单据已被他人修改，是否以未保存的内容继续?')
+  expect(await say(false)).toBe(CHANGED)
 })
 
 test('an acceptance that is taken up again is asked about once a colleague has saved his', async () => {
@@ -193,86 +195,104 @@ test('an acceptance that is taken up again is asked about once a colleague has s
   endSession()
   await interfere(id, family, { confirmCount: '3' })
   await open({ id, draft: kept.id }, family)
-  expect(await say(false)).toContain('已被他人修改')
+  expect(await say(false)).toBe(CHANGED)
 })
 
-test.each([
-  ['no answer comes', 'on', { method: 'POST', path: 'vouchers/create', drop: true }],
-  ['the server goes on with it', 'task', { on: 'save', polls: 1 }],
-  ['the app is closed before the answer', 'on', { method: 'POST', path: 'vouchers/create', delay: 400 }],
-])('a user’s own save is no change by others when %s; what a colleague saves after it is', async (_, order, data) => {
-  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
-  const page = await open({ id })
-  page.editGood(0, { ...biscuit, count: '9' })
-  const draft = await drafts(1)
-  await desk.order(order, data)
-  const saved = page.saveOrder('NOAUDIT')
-  await vi.waitFor(() => expect(stored.get(`${draft.id}/`)).toContain('"saving":true'))
-  if (order === 'task') await vi.waitFor(() => expect(page.task).toBeDefined())
+test('a colleague’s discount is asked about; what has no lines is read in its header', async () => {
+  const family = 'marketing/marketingList/PZJZK'
+  const wholeStore = { id: '9003' }
+  const discount = async (rate: string) => {
+    const page = await open(wholeStore, family)
+    await page.apply({ header: { rules: { ...page.form.rules, discount: rate } } })
+    return page
+  }
+  await discount('80')
+  const draft = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
+  const again = () => open({ ...wholeStore, draft: draft.id }, family)
   endSession()
-  if (order === 'on') await saved
-  const again = await resume(draft)
-  await vi.waitFor(() => expect([again.tableData[0]?.count, again.unsaved]).toEqual(['9', true]))
-  expect(dialogs.length).toBe(0)
-  await vi.waitFor(() => expect(stored.get(`${draft.id}/`)).toContain('"saving":false'))
-  endSession()
-  await interfere(id)
-  await resume(draft)
-  expect(await say(false)).toBe('单据已被他人修改，是否以未保存的内容继续?')
+  await (await discount('70')).saveOrder('NOAUDIT')
+  const { form } = await again()
+  expect([await say(false), form.rules?.discount]).toEqual([CHANGED, '70'])
+
+  const reply = { content: { formData: { state: { key: 'TERMINATED' } } } }
+  await desk.order('on', { path: '9003/update', reply, merge: true })
+  const ended = await again()
+  expect(await say(true)).toContain('仅供查看')
+  expect([ended.hasEntry, ended.form.rules?.discount]).toEqual([true, '80'])
 })
 
-test('nor is his own acceptance one, with what it has cost, when the app is closed before the answer', async () => {
-  const family = 'storeAllocation/transfersCheckManage'
-  const { id } = await desk.order('document', {
-    voucherType: 'SL_BRANCH_TRANSFER_DELIVERY',
-    voucher: { ...header, outMerchantId: '112', outWarehouseId: '1122', state: 'AUDIT', confirmState: 'NO' },
-    details: [biscuit],
+describe('two people with the same document open', () => {
+  const saves = async () => (await desk.requests('vouchers/create')).filter(({ method }) => method === 'POST').length
+  const both = async () => {
+    const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+    return [await open({ id }), await open({ id })] as const
+  }
+
+  test('who saves is asked once, and only after somebody else has saved something else', async () => {
+    const [page, other] = await both()
+    page.editGood(-1, soap)
+    await page.saveOrder('NOAUDIT')
+    page.editGood(0, { ...page.tableData[0], count: '5' })
+    await page.saveOrder('NOAUDIT')
+    expect([await saves(), dialogs.length]).toEqual([2, 0])
+
+    other.editGood(0, { ...biscuit, count: '9' })
+    expect(await Promise.all([say(false), other.saveOrder('NOAUDIT')])).toEqual([CHANGED, undefined])
+    expect([await saves(), other.tableData[0]?.count]).toEqual([2, '9'])
+    await Promise.all([say(true), other.saveOrder('NOAUDIT')])
+    other.editGood(0, { ...other.tableData[0], count: '8' })
+    await other.saveOrder('NOAUDIT')
+    expect([await saves(), other.state]).toEqual([4, '2'])
   })
-  const page = await open({ id }, family)
-  const costList = page.settingForm.costList!.map(cost => ({ ...cost, amount: 12.5 }))
-  await page.apply({ header: { costShareWay: 1 }, settings: { costList } })
-  const kept = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
-  await desk.order('on', { path: 'confirmSave', delay: 400 })
-  const saved = page.saveOrder('NOAUDIT')
-  await vi.waitFor(() => expect(stored.get(`${kept.id}/`)).toContain('"saving":true'))
-  endSession()
-  await saved
-  const again = await open({ id, draft: kept.id }, family)
-  await vi.waitFor(() => expect(again.unsaved).toBe(true))
-  expect([dialogs.length, again.settingForm.costList?.[0]?.amount]).toEqual([0, 12.5])
-})
 
-test.each([false, true])(
-  'a colleague’s discount is asked about, whether a save was lost before it: %s',
-  async isLost => {
-    const family = 'marketing/marketingList/PZJZK'
-    const wholeStore = { id: '9003' }
-    const discount = async (rate: string) => {
-      const page = await open(wholeStore, family)
-      await page.apply({ header: { rules: { ...page.form.rules, discount: rate } } })
-      return page
+  test('who approves sees what it is by now, and approves that', async () => {
+    const [page, other] = await both()
+    other.editGood(0, { ...other.tableData[0], count: '4' })
+    await other.saveOrder('NOAUDIT')
+    await page.saveOrder('AUDIT')
+    expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['单据在上次保存后有变动', '4', '2'])
+    await Promise.all([page.saveOrder('AUDIT'), say(true)])
+    expect(page.mark[0]).toBe('已审核')
+  })
+
+  test.each([
+    ['单据已审核', 'approves', 'before'],
+    ['单据已审核', 'approves', 'under'],
+    ['单据无法打开', 'deletes', 'before'],
+  ])('%s: what one enters stays to be read when the other %s it %s his save', async (fate, does, when) => {
+    const [page, other] = await both()
+    page.editGood(-1, soap)
+    await drafts(1)
+    const end = () =>
+      does === 'deletes'
+        ? $http.delete(`voucher/vouchers/${other.selectId}`, { voucherType: 'SL_OTHER_IN' })
+        : Promise.all([other.saveOrder('AUDIT'), say(true)])
+    if (when === 'before') await end()
+    else await desk.order('on', { method: 'POST', path: 'vouchers/create', delay: 300 })
+    const saved = page.saveOrder('NOAUDIT')
+    if (when === 'under') {
+      // by then the document has been looked up
+      await vi.waitFor(async () => expect(await saves()).toBe(1))
+      await end()
     }
-    const page = await discount('80')
-    const draft = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
-    const again = () => open({ ...wholeStore, draft: draft.id }, family)
-    if (isLost) {
-      await desk.order('on', { method: 'POST', path: 'promotionActivity/create', drop: true })
-      await page.saveOrder('NOAUDIT')
-      await vi.waitFor(() => expect(stored.get(`${draft.id}/`)).toContain('"saving":true'))
-    }
+    expect(await say(true)).toBe(`${fate}，未保存的内容仅供查看`)
+    await saved
+    expect([page.tableData.length, page.foot.map(({ text }) => text)]).toEqual([2, ['返回']])
+    await page.toList()
     endSession()
-    await (await discount('70')).saveOrder('NOAUDIT')
-    const { form } = await again()
-    expect([await say(false), form.rules?.discount]).toEqual([expect.stringContaining('是否以未保存的内容继续'), '70'])
+    expect((await drafts(1)).lines).toBe(2)
+  })
 
-    // what has no lines is read in its header
-    const reply = { content: { formData: { state: { key: 'TERMINATED' } } } }
-    await desk.order('on', { path: '9003/update', reply, merge: true })
-    const ended = await again()
-    expect(await say(true)).toContain('仅供查看')
-    expect([ended.hasEntry, ended.form.rules?.discount]).toEqual([true, '80'])
-  },
-)
+  test('without an answer to the look-up nothing is sent', async () => {
+    const [page] = await both()
+    page.editGood(-1, soap)
+    await desk.order('on', { path: '/update', refuse: true })
+    await page.saveOrder('NOAUDIT')
+    expect([await saves(), page.unsaved, page.readonly, overlay.toast]).toEqual([0, true, false, '请求失败'])
+    await page.saveOrder('NOAUDIT')
+    expect(await saves()).toBe(1)
+  })
+})
 
 test('a document that others have gone on with: approved it is only shown, changed the user decides', async () => {
   const add = (voucher = {}) =>
@@ -287,7 +307,7 @@ test('a document that others have gone on with: approved it is only shown, chang
   other.editGood(0, { ...biscuit, count: '9' })
   await other.saveOrder('NOAUDIT')
   const refused = await resume(draft)
-  expect(await say(false)).toContain('已被他人修改')
+  expect(await say(false)).toBe(CHANGED)
   expect(refused.tableData.map(line => line.count)).toEqual(['9'])
   const taken = await resume(draft)
   await say(true)
@@ -339,7 +359,7 @@ test('a price that a colleague has changed meanwhile is not written over without
   other.editGood(1, { ...other.tableData[1], vipPrice: 7 })
   await other.saveOrder('NOAUDIT')
   await open({ id, draft }, family)
-  expect(await say(false)).toContain('已被他人修改')
+  expect(await say(false)).toBe(CHANGED)
 })
 
 test('unsaved work is listed again although the plain storage was full, until it is saved', async () => {

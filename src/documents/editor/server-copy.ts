@@ -1,24 +1,28 @@
 import { contentOf, type ResponseEnvelope, settled } from '@/common/http'
-import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
+import type { GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import { flattenEnums } from '@/forms/reply-fields'
+import type { VoucherProtocol } from './voucher-protocol'
 
-/** What the server was last known to hold of a document, so that nobody's later changes are written over unasked. */
+/** What is said of a document that no longer lies on the server as the user has seen it last, be it by his own lost save. */
+export const CHANGED = '单据在上次保存后有变动'
+
+type Page = Pick<VoucherProtocol, 'headerRows' | 'setsPrices'>
+
+/** What the server was last known to hold of a document, so that nobody writes over, or approves, what he hasn't seen. */
 export class ServerCopy {
   /** Its fingerprint; empty when it isn't known. */
   base = ''
-  /** A save has gone out of which nobody knows the outcome: the server may hold what was entered by now. */
-  saving = false
   private reads = 0
 
   constructor(
-    private readonly page: { readonly setsPrices: boolean },
+    private readonly page: Page,
     private readonly fetch: () => Promise<ResponseEnvelope<VoucherLoadReply>>,
   ) {}
 
-  /** The document has just been loaded. */
+  /** The user has seen it like this. */
   take(content: VoucherLoadReply): void {
     this.reads++
-    this.base = fingerprint(content, this.page.setsPrices)
-    this.saving = false
+    this.base = fingerprint(content, this.page)
   }
 
   /** Asks for it after a save that no load follows. */
@@ -26,70 +30,57 @@ export class ServerCopy {
     this.base = ''
     const read = ++this.reads
     const content = contentOf(await settled(this.fetch()))
-    if (content && read === this.reads) this.base = fingerprint(content, this.page.setsPrices)
+    if (content && read === this.reads) this.take(content)
   }
 
   isSame(content: VoucherLoadReply): boolean {
-    return this.base === fingerprint(content, this.page.setsPrices)
+    return !this.base || this.base === fingerprint(content, this.page)
   }
 }
+
+/** What users change in a header beside the fields that name its rows. */
+const BESIDE: readonly (keyof VoucherHeader)[] = [
+  ...(['state', 'merchants', 'orgRange', 'startTime', 'endTime', 'effectiveMode', 'vipType', 'costShareWay'] as const),
+]
 
 /** What users change in a line, whatever the document is. The rest, such as the stock, changes by itself. */
 const FIGURES: readonly (keyof GoodsLine)[] = [
   ...(['id', 'goodsItemId', 'count', 'giftCount', 'barCount', 'limitCount', 'vipLimitCount'] as const),
-  ...(['price', 'amount', 'realAmount', 'avgPrice', 'outPrice', 'inPrice', 'specialPrice', 'discount'] as const),
+  ...(['price', 'amount', 'realAmount', 'avgPrice', 'outPrice', 'inPrice', 'specialPrice', 'salePrice2'] as const),
+  ...(['discount', 'discountRate', 'discountCount', 'pointVal', 'currentAmount', 'currentGiftAmount'] as const),
   ...(['confirmCount', 'confirmAmount', 'confirmUnitCount', 'totalCheckCount', 'unitCount', 'unitPrice'] as const),
   // what goods are bought in, and what that weighs
   ...(['purchaseUnit', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const),
   ...(['confirmUnitPrice', 'confirmPurchaseRatio', 'confirmGrossWeight', 'confirmTareWeight'] as const),
-  ...(['supplierId', 'goodsDeliveryMode', 'productTime', 'remark', 'warehouseId'] as const),
+  ...(['supplierId', 'centreId', 'goodsDeliveryMode', 'productTime', 'remark', 'warehouseId'] as const),
   ...(['batchId', 'centreBatchId', 'outBatchId'] as const),
   ...(['locationId', 'centreLocationId', 'inLocationId', 'outLocationId'] as const),
 ]
 
-/**
- * Tells whether a document lies on the server as it did before: a sum over its header and over what its lines say.
- * `wholeLines` where all that a line says is what the document gives its goods.
- */
-function fingerprint({ voucher, details }: VoucherLoadReply, wholeLines: boolean): string {
+/** Where a document gives goods their prices, all that a line says is its own, but for the stock. */
+const ownFields = (line: GoodsLine) =>
+  Object.keys(line).filter(field => !/stock/i.test(field)) as readonly (keyof GoodsLine)[]
+
+/** Tells whether a document lies on the server as it did before: a sum over what users can change of it, as texts. */
+function fingerprint({ voucher, details }: VoucherLoadReply, { headerRows, setsPrices }: Page): string {
   const lines = details ?? []
   let sum = 0
   const mix = (code: number) => {
     sum = (Math.imul(sum, 31) + code) | 0
   }
-  const add = (text: string) => {
-    for (let at = 0; at < text.length; at++) mix(text.charCodeAt(at))
-  }
-  const addFigures = (line: GoodsLine) =>
-    FIGURES.forEach((field, at) => {
-      const value = line[field]
-      if (value == null) return
+  const add = (record: object, fields: Iterable<string>) => {
+    let at = 0
+    for (const field of fields) {
+      at++
+      const value = record[field as keyof typeof record] as unknown
+      if (value == null) continue
       mix(at)
-      add(String(value))
-    })
-  add(JSON.stringify(voucher ?? {}))
-  for (const line of lines) {
-    if (wholeLines) add(JSON.stringify(line))
-    else addFigures(line)
+      const text = typeof value === 'object' ? JSON.stringify(value) : String(value)
+      for (let sign = 0; sign < text.length; sign++) mix(text.charCodeAt(sign))
+    }
   }
+  // a row may show a part of its field only
+  add(flattenEnums(voucher ?? {}), new Set([...BESIDE, ...headerRows.map(({ field }) => field.split('.')[0]!)]))
+  for (const line of lines) add(line, setsPrices ? ownFields(line) : FIGURES)
   return `${lines.length}/${sum}`
 }
-
-/** What the user is told when the server no longer holds what his work began from. */
-export function clashText({ base, saving }: { base: string; saving: boolean }): string {
-  if (!base) return '单据可能已被他人修改'
-  return saving ? '单据在上次保存后有变动' : '单据已被他人修改'
-}
-
-/** Whether the server tells a value as it was entered: 3 for "3.00", and nothing for 0. */
-export const isAlike = (entered: unknown, told: unknown): boolean =>
-  Number(entered ?? 0) === Number(told ?? 0) || JSON.stringify(entered ?? '') === JSON.stringify(told ?? '')
-
-/** Whether lines that were entered lie on the server already. It has given new ones their ids. */
-export const areStored = (entered: readonly GoodsLine[], told: readonly GoodsLine[], wholeLines: boolean): boolean =>
-  entered.length === told.length &&
-  entered.every((line, at) =>
-    (wholeLines ? (Object.keys(line) as (keyof GoodsLine)[]) : FIGURES).every(
-      field => field === 'id' || isAlike(line[field], told[at]?.[field]),
-    ),
-  )

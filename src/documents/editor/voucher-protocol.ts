@@ -1,5 +1,14 @@
 import { shallow } from '@/common/behaviour'
-import { $http, isDone, isRefused, type ResponseEnvelope, sending, tellFailure } from '@/common/http'
+import {
+  $http,
+  contentOf,
+  isDone,
+  isRefused,
+  type ResponseEnvelope,
+  reading,
+  sending,
+  tellFailure,
+} from '@/common/http'
 import type { PriceKind } from '@/common/session'
 import {
   type Action,
@@ -22,7 +31,7 @@ import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { costsOf } from '@/rules/costs'
 import type { Exceptions } from './exceptions'
-import { ServerCopy } from './server-copy'
+import { CHANGED, ServerCopy } from './server-copy'
 
 export type SaveReply = ResponseEnvelope<{
   voucher?: { id?: string; no?: string }
@@ -78,6 +87,7 @@ export abstract class VoucherProtocol extends Edit {
   auditLogs: AuditLogEntry[] = []
 
   readonly serverCopy = new ServerCopy(this, () => this.fetchVoucher())
+  abstract readonly headerRows: readonly { readonly field: string }[]
   /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
   readonly setsPrices: boolean = false
   /** The server knows of no handler: one can still be chosen, whatever else is final. */
@@ -126,14 +136,17 @@ export abstract class VoucherProtocol extends Edit {
     return keyOf(header.state) === 'AUDIT'
   }
 
-  /** Whether a decision keeps it from being changed: the next one is due, or it was sent back and is to be recalled first. */
-  private get isHeld(): boolean {
-    return ['REVIEW', 'REJECT'].includes(keyOf(this.form.state))
+  /**
+   * Whether a document can't be changed as it stands. Before it is closed a decision may keep it: the next one is due, or it
+   * was sent back and is to be recalled first.
+   */
+  private isFinal(header: VoucherHeader): boolean {
+    return ['REVIEW', 'REJECT'].includes(keyOf(header.state)) || this.isClosed(header)
   }
 
   /** Decides the editor's state, from what happened and from whether the document was opened to view. */
   happened(happening: Happening): void {
-    this.state = this.show || this.isHeld || this.isClosed(this.form) ? '3' : stateAfter[happening]
+    this.state = this.show || this.isFinal(this.form) ? '3' : stateAfter[happening]
     this.unsaved = this.state === '1' && (happening === 'edited' || happening === 'saveFailed')
   }
 
@@ -190,7 +203,6 @@ export abstract class VoucherProtocol extends Edit {
   }
 
   private take(content: VoucherLoadReply, happening: Happening): void {
-    this.serverCopy.take(content)
     this.orderPrefix = content.orderPrefix ?? ''
     this.isMultiAudit = Boolean(content.isMultiAudit)
     this.isNextAudit = Boolean(content.isNextAudit)
@@ -202,6 +214,7 @@ export abstract class VoucherProtocol extends Edit {
     const hasCosts = this.settingForm.costList || this.form.costDetails?.length
     if (hasCosts) this.settingForm.costList = costsOf(this.form, this.settingForm)
     this.initFormTable(content)
+    this.serverCopy.take(content)
     this.loading = 'done'
     this.happened(happening)
 
@@ -209,6 +222,44 @@ export abstract class VoucherProtocol extends Edit {
     if (this.selectId && taskId && taskId !== this.endedTask) void this.followTask(taskId, 'AUDIT', !this.show)
     const exceptions = this.exceptions.in(content.exceptionDetails)
     if (exceptions && !this.readonly) void this.exceptions.show(exceptions)
+  }
+
+  // ---- what others have made of it meanwhile ----
+
+  /** Shows what was entered for a document that can't be changed any more, and says why. */
+  abstract showKept(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
+  /** Whether what was entered can still go there, as a look-up tells. One that is gone has no header. */
+  protected async staysOpen(header?: VoucherHeader): Promise<boolean> {
+    if (!this.unsaved || (header && !this.isFinal(header))) return true
+    const { form, tableData } = this
+    if (header) this.takeHeader(header)
+    else this.loading = 'failed'
+    await this.showKept(form, tableData)
+    return false
+  }
+
+  /** Learns how the document lies on the server; nothing comes once the user has been told why not. */
+  protected async lookAgain(): Promise<VoucherLoadReply | undefined> {
+    const reply = await reading('加载中', () => this.fetchVoucher())
+    const now = contentOf(reply)
+    const header = now?.details && now.voucher && flattenEnums(now.voucher)
+    if (this.left || ((header || isRefused(reply)) && !(await this.staysOpen(header)))) return undefined
+    if (!header) tellFailure(reply, '保存失败', 3000)
+    return header && now
+  }
+
+  /** Looks a stored document up before anything is asked or sent: nobody writes over, or approves, what he hasn't seen. */
+  protected async lookFirst(): Promise<boolean> {
+    const now = this.selectId ? await this.lookAgain() : undefined
+    if (!now || this.serverCopy.isSame(now)) return now !== undefined || !this.selectId
+    if (this.unsaved) {
+      const goesOn = await ask(`${CHANGED}，是否以未保存的内容继续?`)
+      if (goesOn) this.serverCopy.take(now)
+      return goesOn
+    }
+    this.take(now, 'saved')
+    toast(CHANGED)
+    return false
   }
 
   // ---- saving and approving ----
@@ -248,23 +299,21 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Sends the document one step further. */
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
-    const { serverCopy } = this
-    const { saving } = serverCopy
-    serverCopy.saving ||= action === 'NOAUDIT'
     const reply = await this.sent(this.sending[action], () => this.post(action, body, decision))
     if (this.left) return false
     const done = isDone(reply)
-    if (isRefused(reply)) serverCopy.saving = saving
     if (reply && done && this.isNamed(reply, action)) {
       const { voucher, asyncTaskId } = reply.content ?? {}
-      serverCopy.saving = Boolean(asyncTaskId)
       this.takeIdentity(voucher)
       // a task may still make nothing of a new document
       this.unconfirmed = Boolean(asyncTaskId) && !this.selectId
       return asyncTaskId ? this.followTask(asyncTaskId, action) : this.accepted(reply, action)
     }
-    if (isRefused(reply)) tellFailure(reply, '保存失败', 3000)
-    else if (action === 'AUDIT') {
+    if (isRefused(reply)) {
+      tellFailure(reply, '保存失败', 3000)
+      // somebody else may have been quicker
+      if (this.selectId) await this.lookAgain()
+    } else if (action === 'AUDIT') {
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
     } else if (!this.selectId) toastFailure(this.unanswered, 3000)
@@ -370,7 +419,6 @@ export abstract class VoucherProtocol extends Edit {
     // a save of which nobody knows the outcome may not have been carried out: what was entered stays, to be saved again
     if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
       this.unconfirmed = false
-      this.serverCopy.saving = progress?.code !== -1
       this.happened(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
       return false
     }

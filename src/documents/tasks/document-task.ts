@@ -1,8 +1,6 @@
-import { contentOf, sending, tellFailure } from '@/common/http'
-import type { GoodsLine, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/editor/document-edit'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
-import { areStored, clashText } from '@/documents/editor/server-copy'
 import { ASK_TO_LEAVE } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Card, Head, Task } from './task'
@@ -41,25 +39,6 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   protected override async confirmSave(): Promise<boolean> {
     return ask('是否确认保存?')
   }
-  /** Learns how the task lies on the server: somebody else may have finished it, or saved other lines. */
-  protected async lookAgain(): Promise<VoucherLoadReply | undefined> {
-    const reply = await sending('加载中...', () => this.fetchVoucher())
-    const content = contentOf(reply)
-    if (this.left) return undefined
-    if (content?.voucher) return content
-    tellFailure(reply, '加载失败')
-    return undefined
-  }
-  /** A save sends every line: what was saved from another phone meanwhile is not written over unasked. */
-  protected async mayReplace(now: VoucherLoadReply): Promise<boolean> {
-    const { serverCopy, setsPrices, tableData } = this
-    const same = serverCopy.isSame(now) || areStored(tableData, now.details ?? [], setsPrices)
-    return same || ask(`${clashText(serverCopy)}，是否以未保存的内容继续?`)
-  }
-  protected override async save(body: VoucherSaveBody): Promise<boolean> {
-    const now = await this.lookAgain()
-    return now !== undefined && (await this.mayReplace(now)) && super.save(body)
-  }
   /** Whatever is saved was there before. */
   protected override isNamed() {
     return true
@@ -88,6 +67,6 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
     this.hasEntry = false
   }
   override showKept(form: VoucherHeader, lines: readonly GoodsLine[]) {
-    super.showKept({ ...form, ...this.form }, lines)
+    return super.showKept({ ...form, ...this.form }, lines)
   }
 }

@@ -54,6 +54,7 @@ async function save(page: PurchaseTask): Promise<void> {
   expect(await say(true)).toBe('是否确认保存?')
   await saved
 }
+const CHANGED = '单据在上次保存后有变动，是否以未保存的内容继续?'
 const saves = () => desk.requests('vouchers/create').then(all => all.filter(({ method }) => method === 'POST'))
 
 // ---- what follows from what ----
@@ -234,7 +235,10 @@ test('every line is saved whatever the search hides, with the state as it was; o
   await save(page)
   expect([page.unsaved, page.tableData[1]!.unitCount]).toEqual([true, '2'])
 
-  await save(page)
+  // it has arrived after all, which nobody can tell from a colleague's
+  const saved = page.saveOrder('NOAUDIT')
+  expect([await say(true), await say(true)]).toEqual([CHANGED, '是否确认保存?'])
+  await saved
   expect([page.unsaved, overlay.toast, page.search, page.bar()[0]!.off]).toEqual([false, '保存成功', 'SDB', true])
   const { body } = (await saves()).at(-1)!
   expect([body.details.length, body.voucher.state, body.voucher.handleState]).toEqual([2, 'AUDIT', 'PICKING'])
@@ -273,9 +277,9 @@ test('a task that a colleague has finished can be taken up again with what was t
   const page = await begun()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
-  await save(page)
+  await page.saveOrder('NOAUDIT')
   expect([page.handling.label, page.unsaved, page.bar()]).toEqual(['采购完成', true, []])
-  expect([overlay.toast, (await saves()).length]).toEqual(['单据采购完成，保存失败', 0])
+  expect([overlay.toast, (await saves()).length]).toEqual(['单据采购完成', 0])
 
   await desk.order('on', { path: 'startHandle', reply: { status: 5000, success: false, message: '任务已入库' } })
   const again = async () => {
@@ -304,8 +308,8 @@ test.each<GoodsLine>([
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   const again = async (goesOn: boolean) => {
     const saved = page.saveOrder('NOAUDIT')
-    await say(true)
-    expect(await say(goesOn)).toBe('单据已被他人修改，是否以未保存的内容继续?')
+    expect(await say(goesOn)).toBe(CHANGED)
+    if (goesOn) await say(true)
     await saved
     return [page.unsaved, (await saves()).length]
   }
@@ -313,19 +317,6 @@ test.each<GoodsLine>([
     [true, 1],
     [false, 2],
   ])
-})
-
-test('nor is it written over when nobody can tell whether something was', async () => {
-  const page = await begun()
-  // the link is down while the task is read once more, as after its beginning
-  await desk.order('on', { path: '/update', refuse: true })
-  await page.serverCopy.read()
-  await enterLine(page, page.tableData[0]!, { unitCount: '2' })
-  const saved = page.saveOrder('NOAUDIT')
-  await say(true)
-  expect(await say(false)).toBe('单据可能已被他人修改，是否以未保存的内容继续?')
-  await saved
-  expect([page.unsaved, (await saves()).length]).toEqual([true, 0])
 })
 
 test('goods come by scanner or picker, each once; a line goes after a question and is missed by a save', async () => {

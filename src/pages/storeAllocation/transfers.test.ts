@@ -298,16 +298,16 @@ test('of exceptional goods that were sent the user is told once; they neither go
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
-  await desk.order('exceptions', { dels: 1 })
+  // every load reports them from now on
+  const reply = { content: { exceptionDetails: { dels: [{ id: '1001', name: '饼干' }] } } }
+  await desk.order('on', { path: `${id}/update`, reply, merge: true, times: 9 })
   await Promise.all([page.saveOrder('NOAUDIT'), shown(DkCkOdGoods)])
   expect([page.state, overlay.toast, page.tableData.length]).toEqual(['2', '保存成功', 2])
   await answer(DkCkOdGoods)
   await enterLine(page, page.tableData[0]!, { confirmCount: '1' })
-  await desk.order('exceptions', { dels: 1 })
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.mark[0], dialogs.length]).toEqual(['待复审', 0])
 
-  await desk.order('exceptions', { dels: 1 })
   const review = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
   expect([review.state, review.tableData.length]).toEqual(['1', 2])

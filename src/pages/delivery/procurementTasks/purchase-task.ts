@@ -1,12 +1,11 @@
 import { $calculate } from '@/common/calculate'
 import { amountFormat, countFormat, priceFormat } from '@/common/number-format'
-import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader, type VoucherLoadReply } from '@/common/voucher'
+import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import { goodsToBuy } from '@/documents/editor/purchase-edit'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
 import { Handling } from '@/documents/tasks/handling'
 import { type Card, containing, type Head, type Tool, tintOf } from '@/documents/tasks/task'
-import { flattenEnums } from '@/forms/reply-fields'
 import { toast, toastFailure } from '@/platform/overlay'
 import { isNamed } from '@/rules/best-match'
 import { isWeighed } from '@/rules/weights'
@@ -58,13 +57,11 @@ export class PurchaseTask extends DocumentTask {
     return true
   }
 
-  protected override async lookAgain(): Promise<VoucherLoadReply | undefined> {
-    const content = await super.lookAgain()
-    if (content?.voucher) {
-      const { handleState, handleStateText } = flattenEnums(content.voucher)
-      Object.assign(this.form, { handleState, handleStateText })
-    }
-    return content
+  /** One that a colleague has finished can be taken up again. */
+  protected override async staysOpen({ handleState, handleStateText }: VoucherHeader = this.form): Promise<boolean> {
+    Object.assign(this.form, { handleState, handleStateText })
+    if (!this.handling.open) toastFailure(`单据${handleStateText}`, 3000)
+    return this.handling.open
   }
 
   stepped(): void {
@@ -98,12 +95,6 @@ export class PurchaseTask extends DocumentTask {
   protected override async confirmSave() {
     return this.finishing || super.confirmSave()
   }
-  protected override async mayReplace(now: VoucherLoadReply) {
-    if (this.handling.open) return super.mayReplace(now)
-    toastFailure(`单据${this.form.handleStateText}，保存失败`, 3000)
-    return false
-  }
-
   override bar() {
     return this.handling.open ? super.bar() : []
   }

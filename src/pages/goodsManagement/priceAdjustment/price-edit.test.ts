@@ -329,7 +329,7 @@ test('collections: chosen ones are changed by level, their own goods one by one,
   await answer(DkCkOdGoods, { goods: [], groups: [String(second?.id)] })
   await vi.waitFor(() => expect(page.tableData).toHaveLength(1))
   // goods that are gone leave their collection
-  await desk.order('exceptions', { ladderGoods: 1 })
+  await desk.order('exceptions', { ladderGoods: 1, onSave: true })
   await page.saveOrder('NOAUDIT')
   const { changeData } = (await shown(DkCkOdGoods)).props as { changeData: ExceptionDetails }
   await answer(DkCkOdGoods, { goods: changeData.ladderGoods?.map(({ id }) => id), groups: [] })

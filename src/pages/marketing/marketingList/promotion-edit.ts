@@ -60,8 +60,9 @@ export abstract class PromotionEditMixin extends TermsEdit {
   get revises(): boolean {
     return this.revision || keyOf(this.form.state) === 'ENABLED'
   }
-  protected override isClosed({ state }: VoucherHeader): boolean {
-    return ['AUDIT', 'TERMINATED'].includes(keyOf(state))
+  /** One that was started meanwhile goes on as that: it has to be opened anew. */
+  protected override isClosed({ state, issueTime }: VoucherHeader): boolean {
+    return ['AUDIT', 'TERMINATED'].includes(keyOf(state)) || Boolean(issueTime && !this.form.issueTime)
   }
   override get mark() {
     return marks[keyOf(this.form.state)] ?? (['', ''] as const)

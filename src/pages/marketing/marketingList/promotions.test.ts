@@ -213,8 +213,8 @@ test('a started one keeps its name and days; one that was started or stopped mea
   const late = await opened('PZJZK', { id: wholeStore })
   await late.apply({ header: { name: '新名称' } })
   await $http.get(`${PROMOTIONS}/startUsing`, { id: wholeStore })
-  await late.saveOrder('NOAUDIT')
-  expect([overlay.toast, late.form.name, late.state]).toEqual(['活动已启动，请重新打开后修订', '新名称', '1'])
+  const [told] = await Promise.all([say(true), late.saveOrder('NOAUDIT')])
+  expect([told, late.form.name, late.unsaved]).toEqual(['单据已启动，未保存的内容仅供查看', '新名称', true])
   await $http.get(`${PROMOTIONS}/stopUsing`, { id: wholeStore })
   expect((await opened('PZJZK', { id: wholeStore })).state).toBe('3')
 })
@@ -403,7 +403,7 @@ test('special prices begin at what the goods costs now, and ask for what its sup
     ['{"orderBy":"daily"}', 0, '设置每日限量'],
   ] as const) {
     const reply = { content: { formData: { rules } } }
-    await desk.order('on', { path: `${specials}/update`, merge: true, reply })
+    await desk.order('on', { path: `${specials}/update`, merge: true, times: 2, reply })
     const saved = await opened<SpecialPrices>('PZJTJ', { id: specials })
     await saved.saveOrder('NOAUDIT')
     const { body } = (await sent()).at(-1)!

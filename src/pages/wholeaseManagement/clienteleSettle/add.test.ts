@@ -171,8 +171,12 @@ test('a settlement that a colleague has approved meanwhile keeps what was typed'
   await other.saveOrder('NOAUDIT')
   await other.saveOrder('AUDIT')
   await enterLine(page, lineOf(page, mine), { currentAmount: '40' })
-  await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.unsaved, lineOf(page, mine)?.currentAmount]).toEqual(['单据已审核，不能修改', true, '40'])
+  const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
+  expect([told, page.unsaved, lineOf(page, mine)?.currentAmount]).toEqual([
+    '单据已审核，未保存的内容仅供查看',
+    true,
+    '40',
+  ])
 })
 
 test("a saved settlement's lines are its own, whatever its days say, until it is another customer's", async () => {

@@ -83,14 +83,18 @@ test('the last line stays, and an order that was cancelled meanwhile keeps what 
   await page.card(page.tableData[0]!).remove?.()
   expect([page.tableData.length, overlay.toast]).toEqual([1, 'SPU不能为空!'])
 
-  await desk.order('on', { path: '8802/update', reply: { status: 5000, success: false, message: '订单已取消' } })
+  await desk.order('on', {
+    method: 'POST',
+    path: '8802/update',
+    reply: { status: 5000, success: false, message: '订单已取消' },
+  })
   await save(page)
   expect([overlay.toast, page.unsaved, page.tableData.length]).toEqual(['订单已取消', true, 1])
-  // without an answer it is sent again: the order is replaced as a whole
-  await desk.order('on', { path: '8802/update', drop: true })
+  // without an answer it is sent again, after a question: the order is replaced as a whole
+  await desk.order('on', { method: 'POST', path: '8802/update', drop: true })
   await save(page)
   expect(page.unsaved).toBe(true)
-  await save(page)
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true).then(() => say(true))])
   expect([overlay.toast, page.unsaved, bar(page)]).toEqual(['保存成功', false, [['保存', true]]])
 })
 
@@ -99,15 +103,15 @@ test("a colleague's changes are written over only once the user agrees, also on 
   await enterLine(other, other.tableData[0]!, { count: '7' })
   await save(other)
   await enterLine(page, page.tableData[1]!, { count: '2' })
-  const sending = async (send: () => unknown, goesOn: boolean) => {
-    const sent = send()
-    await say(true)
-    expect(await say(goesOn)).toBe('单据已被他人修改，是否以未保存的内容继续?')
-    await sent
-    return [page.unsaved, (await desk.requests('8801/update')).length]
-  }
-  expect(await sending(() => page.saveOrder('NOAUDIT'), false)).toEqual([true, 1])
-  expect(await sending(() => page.head.handling?.choose(), true)).toEqual([false, 2])
+  const changed = '单据在上次保存后有变动，是否以未保存的内容继续?'
+  const saves = async () => (await desk.requests('8801/update')).filter(({ method }) => method === 'POST').length
+  expect(await Promise.all([say(false), page.saveOrder('NOAUDIT')])).toEqual([changed, undefined])
+  expect([page.unsaved, await saves()]).toEqual([true, 1])
+  const completed = page.head.handling?.choose()
+  await say(true)
+  expect(await say(true)).toBe(changed)
+  await completed
+  expect([page.unsaved, await saves()]).toEqual([false, 2])
   // that it is ready now is the user's own doing
   await vi.waitFor(() => expect(page.serverCopy.base).not.toBe(''))
   await enterLine(page, page.tableData[1]!, { count: '3' })

@@ -1,4 +1,4 @@
-import { $http, contentOf, type ResponseEnvelope, reading } from '@/common/http'
+import { $http, type ResponseEnvelope } from '@/common/http'
 import { amountFormat, priceFormat, toNumber } from '@/common/number-format'
 import type {
   Action,
@@ -116,11 +116,8 @@ export default class MallSale extends WholesaleEdit {
   }
 
   /** The order itself tells whether its sale was made after all. */
-  protected override async mayGoAgain(): Promise<boolean> {
-    if (!this.unconfirmed) return true
-    const order = contentOf(await reading('加载中', () => this.fetchVoucher()))?.voucher as VoucherHeader | undefined
-    if (!order) return false
-    if (!order.billNo) return super.mayGoAgain()
+  protected override async staysOpen(order?: VoucherHeader): Promise<boolean> {
+    if (!this.unconfirmed || !order?.billNo) return super.staysOpen(order)
     this.unconfirmed = false
     this.sold(order.billNo)
     toast(`销售单号：${order.billNo}生成成功`, 3000)
