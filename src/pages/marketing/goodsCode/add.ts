@@ -49,7 +49,6 @@ export default class GoodsCode extends DocumentEditMixin {
   override readonly titleList = ['商品', '折扣率', '折扣码数量'] as const
   override readonly buttons = ['保存', '审核'] as const
   override readonly zeroTitle = '折扣码'
-  override readonly setsPrices = true
   override readonly prints = true
   override readonly leavesToHeader = true
   override readonly searchForm = {}

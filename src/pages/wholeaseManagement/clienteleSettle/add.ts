@@ -89,7 +89,6 @@ export default class CustomerSettlement extends DocumentEditMixin {
   override readonly httpPrefix = 'ls/wholesale/settleOrders'
   override readonly titleList = ['单据结算信息', '本次优惠金额', '本次结算金额'] as const
   override readonly lineWord = '单据'
-  override readonly setsPrices = true
 
   readonly headerRows = [
     organisation('组织机构', { party: seller, clears: ['customerId', 'customerName', ...handlerFields] }),

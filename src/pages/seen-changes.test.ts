@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
+import { GoodsEntry } from '@/documents/editor/goods-entry'
+import { openEditor, useDesk } from '@/testing/desk'
+
+useDesk()
+
+const families = Object.keys(import.meta.glob('./**/add.ts')).map(path => path.slice(2, -'/add.ts'.length))
+const line: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 1, count: 1, price: 1 }
+
+test.each(families)('%s: whatever a colleague types into a line is seen before it is written over', async folder => {
+  const page = await openEditor(folder)
+  if (!(page instanceof GoodsEntry)) return
+  const popup = page.control({ item: line, type: 'edit', index: 0 })
+  popup.start()
+  // the count of pieces is another way to type the quantity
+  const typed = popup.figures.filter(({ key, typed }) => typed && key !== 'totalCount' && key !== 'adjustCount')
+  const stored = (changed: GoodsLine): VoucherLoadReply => ({ voucher: {}, details: [{ ...line, ...changed }] })
+  page.serverCopy.take(stored({}))
+  expect(page.serverCopy.isSame(stored({ stockCount: 7 }))).toBe(true)
+  expect(typed.filter(({ key }) => page.serverCopy.isSame(stored({ [key]: '7351' })))).toEqual([])
+})
