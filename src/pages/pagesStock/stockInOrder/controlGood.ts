@@ -43,9 +43,13 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
     this.goodMsg.salePrice2 ??= this.goodMsg.salePrice
   }
 
-  /** Gifts and the new retail price leave an amount as it was typed. */
+  /** Gifts and the new retail price leave an amount as it was typed, and so does the same quantity at the same price. */
   protected override changeAmount(changed: LineField) {
-    if (changed === 'count' || changed === 'price') super.changeAmount(changed)
+    if (changed !== 'count' && changed !== 'price') return
+    const { goodMsg: line, held } = this
+    const isSame = (['count', 'price'] as const).every(field => toNumber(line[field]) === toNumber(held[field]))
+    if (isSame && toNumber(held.amount)) line.amount = held.amount
+    else super.changeAmount(changed)
   }
 
   /** What was paid stays, in cents, whatever its price is rounded to. */
