@@ -43,6 +43,21 @@ export async function requestPage<Row, Content = Page<Row>>(
 export const rowsOf = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in reply ? reply.rows : [])
 
 /**
+ * Fetches all pages of a list by what the user looked for when he asked for the first one: what he types or chooses
+ * meanwhile waits for his next search.
+ */
+export function asSearched<Search, Row>(
+  current: () => Search,
+  fetchPage: (page: number, size: number, search: Search) => Promise<PageReply<Row>>,
+) {
+  let search = current()
+  return (page: number, size: number) => {
+    if (page === 1) search = current()
+    return fetchPage(page, size, search)
+  }
+}
+
+/**
  * The rows of a list with those of its next page. What was added to the list meanwhile has moved the others on: the page
  * then begins with the last of those that are there.
  */

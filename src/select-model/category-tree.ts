@@ -1,10 +1,10 @@
-import type { Parameters } from '@/common/http'
+import type { Judged, Parameters } from '@/common/http'
 import { requestPage } from '@/lists/paged-list'
 import type { CategoryNode } from './rows'
 
 /** The categories below `parentId`, or the top ones. */
-export const fetchCategories = (query: Parameters) =>
-  requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query)
+export const fetchCategories = (query: Parameters, judged?: Judged) =>
+  requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query, { judged })
 
 export type CategoryChoice = Omit<CategoryNode, 'children'>
 

@@ -1,7 +1,7 @@
 import { Behaviour } from '@/common/behaviour'
-import type { Parameters } from '@/common/http'
+import { byContent, type Parameters } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { PagedList, requestPage, rowsOf } from '@/lists/paged-list'
+import { asSearched, PagedList, requestPage, rowsOf } from '@/lists/paged-list'
 import { fetchCategories } from './category-tree'
 import { inState, LOADING, named } from './picker'
 import type { CategoryNode, GoodsRow, NamedRow } from './rows'
@@ -47,23 +47,27 @@ export class GoodsPicker extends Behaviour {
     super()
     const { orderSupplierId, orderSupplierName } = given.searchForm ?? {}
     this.supplier = { id: String(orderSupplierId ?? ''), name: String(orderSupplierName ?? '') }
-    this.list = new PagedList<GoodsRow>((page, size) => this.fetchPage(page, size), 30, LOADING)
+    const fetchPage = asSearched(
+      () => this.keyword.trim(),
+      (page, size, keyword) => this.fetchPage(page, size, keyword),
+    )
+    this.list = new PagedList<GoodsRow>(fetchPage, 30, LOADING)
   }
 
   async start(): Promise<void> {
-    const tops = fetchCategories({ orgId: this.given.merchantId })
+    const tops = fetchCategories({ orgId: this.given.merchantId }, byContent)
     void this.chooseCategory('')
     this.tops = rowsOf(await tops)
   }
 
-  private fetchPage(page: number, size: number) {
+  private fetchPage(page: number, size: number, keyword: string) {
     const { hasUrl, goodsUrl, formType, searchForm } = this.given
     return requestPage<GoodsRow>((hasUrl && goodsUrl) || 'goods/goods/selectGoods', {
       'page.pn': page,
       'page.size': size,
       supplierId: this.supplier.id,
       categoryId: this.secondId || this.categoryId,
-      keyword: this.keyword.trim(),
+      keyword,
       type: formType,
       ...searchForm,
     })

@@ -1,7 +1,7 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $http, contentOf, isDone, reading, settled } from '@/common/http'
 import { userInfo } from '@/common/session'
-import { PagedList, requestPage } from '@/lists/paged-list'
+import { asSearched, PagedList, requestPage } from '@/lists/paged-list'
 import { open } from '@/platform/dialogs'
 import { failureText } from '@/platform/not-here'
 import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
@@ -40,11 +40,17 @@ const searches = new Map<string | undefined, { keyword: string; group: Group }>(
 export class MaterialLibrary extends Behaviour {
   keyword = ''
   group = ALL
-  readonly list = new PagedList<SourceMaterial>((page, size) => {
-    searches.set(userInfo().merchantId, { keyword: this.keyword, group: this.group })
-    const query = { 'page.pn': page, 'page.size': size, groupId: this.group.id, keyword: this.keyword }
-    return requestPage('system/sourceMaterials/fetchSourceMaterials', query)
-  }, 20)
+  readonly list = new PagedList<SourceMaterial>(
+    asSearched(
+      () => ({ keyword: this.keyword, group: this.group }),
+      (page, size, search) => {
+        searches.set(userInfo().merchantId, search)
+        const query = { 'page.pn': page, 'page.size': size, groupId: search.group.id, keyword: search.keyword }
+        return requestPage('system/sourceMaterials/fetchSourceMaterials', query)
+      },
+    ),
+    20,
+  )
 
   constructor() {
     super()

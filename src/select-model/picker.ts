@@ -1,8 +1,8 @@
 import { defineComponent, h } from 'vue'
 import { Behaviour } from '@/common/behaviour'
-import type { Judged, Parameters } from '@/common/http'
+import { byContent, type Judged, type Parameters } from '@/common/http'
 import { keyOf } from '@/common/voucher'
-import { PagedList, requestPage } from '@/lists/paged-list'
+import { asSearched, PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import PickerSheet from './PickerSheet.vue'
 
 export const LOADING = '加载数据中...'
@@ -22,7 +22,7 @@ interface PickerKind<Row> {
   hint?: string
   url: string
   query: (keyword: string) => Parameters
-  /** How the server's replies are judged. */
+  /** How the server's replies are judged: by what they bring, where nothing else is said. */
   judged?: Judged
   size?: number
   /** Rows that are chosen from instead of the server's. */
@@ -41,12 +41,15 @@ export class Picker<Row> extends Behaviour {
 
   constructor(readonly kind: PickerKind<Row>) {
     super()
-    this.list = new PagedList<Row>((page, size) => this.fetchPage(page, size), kind.size ?? 50, LOADING)
+    const fetchPage = asSearched(
+      () => this.keyword.trim(),
+      (page, size, keyword) => this.fetchPage(page, size, keyword),
+    )
+    this.list = new PagedList<Row>(fetchPage, kind.size ?? 50, LOADING)
   }
 
-  private async fetchPage(page: number, size: number) {
-    const { fixed, filter = () => true, whole, url, query, judged } = this.kind
-    const keyword = this.keyword.trim()
+  private async fetchPage(page: number, size: number, keyword: string): Promise<PageReply<Row>> {
+    const { fixed, filter = () => true, whole, url, query, judged = byContent } = this.kind
     const paging = whole ? {} : { 'page.pn': page, 'page.size': size }
     const reply = fixed ? { rows: fixed } : await requestPage<Row>(url, { ...paging, ...query(keyword) }, { judged })
     if (!('rows' in reply) || !(fixed || whole)) return reply

@@ -96,6 +96,28 @@ test('a whole or fixed list comes once, however long it is, and is searched on t
   expect(picker.list.rows).toHaveLength(11)
 })
 
+test('rows come whatever status stands beside them; what is typed waits for the next search', async () => {
+  await desk.order('success', { status: 1 })
+  const tick = new TickPicker(organisations)
+  const { url = '', query = {} } = organisations
+  const plain = new Picker({
+    title: '',
+    url,
+    query: keyword => ({ ...query, keyword }),
+    size: 20,
+    text: () => ({ head: '' }),
+  })
+  const goods = new GoodsPicker({})
+  await Promise.all([tick.list.reload(), plain.list.reload(), goods.start()])
+  expect([tick.list.rows.length, plain.list.rows.length, goods.tops.length > 0]).toEqual([20, 20, true])
+
+  plain.keyword = '人民路店'
+  await plain.list.more()
+  expect(plain.list.rows.length).toBeGreaterThan(20)
+  await plain.list.reload()
+  expect(plain.list.rows).toHaveLength(1)
+})
+
 test('goods: by category and supplier; stopped, disabled and blocked ones are refused', async () => {
   const goods = new GoodsPicker({
     tableMap: { 100001: '饼干' },

@@ -1,4 +1,4 @@
-import type { Parameters } from '@/common/http'
+import { byContent, byStatus, type Parameters } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { amountFormat, money } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
@@ -214,6 +214,7 @@ export const SelectSupplier = definePicker(
     title: '供应商',
     hint: '请输入供应商编号/名称',
     url: supplierLists[type],
+    judged: type === 'tiaojia' ? byContent : byStatus,
     query: keyword => ({ keyword, type: types, orgId, orgRange, goodsId: goodId, warehouseId }),
     refuses: (row: SupplierRow) =>
       inState(

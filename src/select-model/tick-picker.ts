@@ -1,6 +1,6 @@
 import { defineComponent, h } from 'vue'
 import { Behaviour, shallow } from '@/common/behaviour'
-import type { Judged, Parameters } from '@/common/http'
+import { byContent, type Judged, type Parameters } from '@/common/http'
 import { idKey } from '@/common/ids'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
@@ -15,7 +15,7 @@ export interface TickKind<Row> {
   url?: string
   /** What the server is asked for besides the search; fields of the search panel replace those of the same name. */
   query?: Parameters
-  /** How its replies are judged. */
+  /** How its replies are judged: by what they bring, where nothing else is said. */
   judged?: Judged
   /** By which names it is asked for a page. */
   pageNames?: readonly [page: string, size: string]
@@ -77,7 +77,7 @@ export class TickPicker<Row> extends Behaviour {
   }
 
   private ask(page: number, size: number): Promise<PageReply<Row>> {
-    const { rows, url = '', query, judged, pageNames = ['page.pn', 'page.size'], wholeDays } = this.kind
+    const { rows, url = '', query, judged = byContent, pageNames = ['page.pn', 'page.size'], wholeDays } = this.kind
     if (rows) return Promise.resolve({ rows, last: true, total: rows.length })
     const { values, range } = this.form.applied
     const [from, to] = wholeDays ? [' 00:00:00', ' 23:59:59'] : ['', '']

@@ -1,4 +1,3 @@
-import { byContent } from '@/common/http'
 import { definePicker } from '@/select-model/picker'
 
 /** A span of time for which the head office plans promotions. */
@@ -13,7 +12,6 @@ export const SCHEDULES = 'marketing/promotionSchedules'
 export const SelectSchedule = definePicker((_: object) => ({
   title: '活动档期',
   url: SCHEDULES,
-  judged: byContent,
   whole: true,
   query: () => ({ pageNumber: 1, pageSize: 100, state: 'NOAUDIT' }),
   text: (row: Schedule) => ({ head: row.name }),
