@@ -96,6 +96,11 @@ export class PagedList<Row> extends Behaviour {
     super()
   }
 
+  /** Whether a page has come, if only an empty one. */
+  get isKnown(): boolean {
+    return this.rows.length > 0 || this.status === 'nomore'
+  }
+
   /** Whether there is nothing to show, and nothing on its way. */
   get empty(): boolean {
     return this.rows.length === 0 && this.status === 'nomore'

@@ -29,6 +29,8 @@ test('ticks live through paging and searching, and what was chosen earlier is ne
   const picker = new TickPicker({ ...organisations, chosen: [gone, known] })
   await picker.list.reload()
   const [first, second] = picker.list.rows
+  // the one that isn't listed can be seen, and unticked
+  expect(picker.shown()).toEqual([gone, ...picker.list.rows])
   picker.tick(first!)
   await picker.list.more()
   const last = picker.list.rows.at(-1)!
@@ -37,12 +39,14 @@ test('ticks live through paging and searching, and what was chosen earlier is ne
   picker.form.values.keyword = first!.name
   picker.form.apply()
   await picker.list.reload()
-  expect(picker.list.rows).toHaveLength(1)
+  expect(picker.shown()).toEqual([first])
   expect(picker.confirm()?.map(row => row.no)).toEqual([gone.no, '0002', last.no, first!.no])
 
   picker.form.reset()
   await picker.list.reload()
   expect(picker.confirm()).toEqual([gone, last, first, second])
+  picker.tick(picker.shown()[0]!)
+  expect(picker.confirm()).toEqual([last, first, second])
   for (const row of picker.choice) picker.tick(row)
   expect(picker.confirm()).toBeUndefined()
   expect(overlay.toast).toBe('请选择调价机构')

@@ -28,7 +28,7 @@ export interface TickKind<Row> {
   wholeDays?: boolean
   /** What tells one row from another. */
   same: (row: Row) => unknown
-  /** What was chosen earlier: ticked at first, and handed back even if its rows never come. */
+  /** What was chosen earlier: ticked, above the list where that begins without it, and handed back unless unticked. */
   chosen?: readonly Row[]
   /** The list holds all that can still be chosen: what was chosen earlier and isn't there any more is let go. */
   complete?: boolean
@@ -43,11 +43,14 @@ export interface TickKind<Row> {
   totalLabel?: string
 }
 
+const PAGE = 20
+
 /** A paged list whose rows are ticked. Ticks live through paging and searching. */
 export class TickPicker<Row> extends Behaviour {
   readonly form: SearchForm
   readonly list: PagedList<Row>
   ticked: ReadonlyMap<string, Row> = shallow(new Map())
+  private chosen: ReadonlyMap<string, Row> = shallow(new Map())
   /** The search that the list opens with. */
   private readonly opened: SearchForm['applied']
 
@@ -56,8 +59,9 @@ export class TickPicker<Row> extends Behaviour {
     const { fields, preset, values, chosen = [] } = kind
     this.form = new SearchForm(fields, { preset, values })
     this.opened = this.form.applied
-    this.list = new PagedList<Row>((page, size) => this.fetchPage(page, size), 20, LOADING)
-    this.ticked = new Map(chosen.map(row => [this.rowKey(row), row]))
+    this.list = new PagedList<Row>((page, size) => this.fetchPage(page, size), PAGE, LOADING)
+    this.chosen = new Map(chosen.map(row => [this.rowKey(row), row]))
+    this.ticked = this.chosen
   }
 
   private rowKey(row: Row): string {
@@ -84,6 +88,19 @@ export class TickPicker<Row> extends Behaviour {
     const days = range && { startTime: range.start + from, endTime: range.end + to }
     const paging = { [pageNames[0]]: page, [pageNames[1]]: size }
     return requestPage<Row>(url, { ...paging, ...days, ...query, ...values }, { judged })
+  }
+
+  /** The rows to show. Earlier choices that its first page lacks stand above the list: there they can be unticked. */
+  shown(): readonly Row[] {
+    const { rows: all, complete } = this.kind
+    const { rows, isKnown } = this.list
+    const hasSearched = JSON.stringify(this.form.applied) !== JSON.stringify(this.opened)
+    if (complete || !isKnown || hasSearched) return rows
+    const shown = new Map(this.chosen)
+    for (const row of rows.slice(0, all?.length ?? PAGE)) shown.delete(this.rowKey(row))
+    // a row that has come on a later page stays where it stands, with all that is known of it by now
+    for (const row of rows) shown.set(this.rowKey(row), row)
+    return [...shown.values()]
   }
 
   isTicked(row: Row): boolean {
