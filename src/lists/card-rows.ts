@@ -34,7 +34,7 @@ export const field = (label: string, key: string): CardRow => ({ label, text: ro
 export const supplier = field('供应商', 'supplierName')
 
 /** A name, and in brackets what lies within it, if anything is known of that. */
-export const within = (name: unknown, part: unknown) => (part ? `${name ?? ''}（${part}）` : name)
+export const within = (name: unknown, part: unknown): string => `${name ?? ''}${part ? `（${part}）` : ''}`
 
 /** The document's organisation with its warehouse. */
 export const place = (label: string): CardRow => ({

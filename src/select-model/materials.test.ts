@@ -3,7 +3,7 @@ import { userInfo } from '@/common/session'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
 import { storage } from '@/platform/storage'
-import { useDesk } from '@/testing/desk'
+import { say, useDesk } from '@/testing/desk'
 import { MaterialLibrary, MaterialUpload } from './materials'
 
 const desk = useDesk()
@@ -28,7 +28,10 @@ test('pictures that arrive are filed; one that was lost or refused stays to be s
   expect([overlay.toast, upload.selImgs.map(({ file }) => file.name)]).toEqual(['1张图片上传失败', ['a.png']])
   await desk.order('on', { method: 'POST', path: 'batchSave', reply: { status: 5000 } })
   expect([await upload.confirmUpload(), overlay.toast, upload.selImgs.length]).toEqual([false, '上传失败', 1])
-  expect([await upload.confirmUpload(), overlay.toast]).toEqual([true, '上传成功'])
+  // filed, perhaps: nothing goes again without a question
+  await desk.order('on', { method: 'POST', path: 'batchSave', drop: true })
+  expect([await upload.confirmUpload(), upload.selImgs.length]).toEqual([false, 1])
+  expect(await Promise.all([upload.confirmUpload(), say(false)])).toEqual([false, expect.stringContaining('再次保存')])
 
   const { list } = new MaterialLibrary()
   await list.reload()

@@ -1,8 +1,8 @@
 import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, contentOf, isDone, reading, settled } from '@/common/http'
+import { $http, contentOf, isDone, isRefused, reading, settled } from '@/common/http'
 import { userInfo } from '@/common/session'
 import { asSearched, PagedList, requestPage } from '@/lists/paged-list'
-import { open } from '@/platform/dialogs'
+import { ask, open } from '@/platform/dialogs'
 import { failureText } from '@/platform/not-here'
 import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
@@ -67,6 +67,8 @@ export class MaterialLibrary extends Behaviour {
   }
 }
 
+const UNKNOWN = '保存没有收到结果，可能已经生成'
+
 const MOST = 5
 const MOST_BYTES = 1024 * 1024 - 1
 
@@ -75,6 +77,8 @@ export class MaterialUpload extends Behaviour {
   group = ALL
   selImgs = shallow<readonly { file: File; address: string }[]>([])
   private saving = false
+  /** The pictures may lie in the library already: nobody has said whether they do. */
+  private unconfirmed = false
 
   async pickGroup(): Promise<void> {
     this.group = (await pickGroup()) ?? this.group
@@ -100,6 +104,7 @@ export class MaterialUpload extends Behaviour {
   forget(): void {
     for (const { address } of this.selImgs) URL.revokeObjectURL(address)
     this.selImgs = []
+    this.unconfirmed = false
   }
 
   /** Sends the pictures one by one, then files those that arrived. True when none is left to send. */
@@ -107,6 +112,7 @@ export class MaterialUpload extends Behaviour {
     if (this.saving || this.selImgs.length === 0) return false
     this.saving = true
     try {
+      if (this.unconfirmed && !(await ask(`上次${UNKNOWN}。是否再次保存?`))) return false
       return await masked('上传中...', () => this.upload())
     } finally {
       this.saving = false
@@ -128,9 +134,12 @@ export class MaterialUpload extends Behaviour {
     const file = () => settled($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
     const reply = paths.length > 0 ? await file() : undefined
     if (!isDone(reply)) {
-      toastFailure('上传失败', 3000)
+      const isUnknown = paths.length > 0 && !isRefused(reply)
+      this.unconfirmed ||= isUnknown
+      toastFailure(isUnknown ? UNKNOWN : '上传失败', 3000)
       return false
     }
+    this.unconfirmed = false
     this.selImgs = this.selImgs.filter(({ file }) => !sent.has(file))
     if (this.selImgs.length > 0) toastFailure(`${this.selImgs.length}张图片上传失败`, 3000)
     else toastSuccess('上传成功', 3000)

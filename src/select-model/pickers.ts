@@ -154,7 +154,7 @@ export const SelectPay = definePicker((_: object) => ({
   url: 'wholesale/settleOrders/queryPayList',
   whole: true,
   query: () => ({}),
-  text: (row: Pick<EmployeeRow, 'no' | 'name'>) => ({ head: `${row.name}( ${row.no} )` }),
+  text: (row: Pick<EmployeeRow, 'no' | 'name'>) => ({ head: `${row.name ?? ''}${row.no ? `( ${row.no} )` : ''}` }),
 }))
 
 export const SelectBrand = definePicker(({ merchantId }: { merchantId?: string }) => ({
@@ -252,6 +252,7 @@ export const SelectBatch = definePicker(
     whole: true,
     query: () => ({ goodsId, merchantId, warehouseId, ...searchable }),
     filter: (row: BatchRow, keyword) =>
+      Boolean(row.batchNo) &&
       [row.batchNo, row.voucherNo, row.supplierName].some(text => String(text ?? '').includes(keyword)),
     text: (row: BatchRow) => ({
       head: `批次号：${row.batchNo}`,

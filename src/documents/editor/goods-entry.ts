@@ -215,14 +215,14 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const request = () => this.judged($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     const reply = await reading('加载中', request)
     if (this.hasEntry) return
-    if (!isDone(reply)) return this.takeUnknown(code)
+    if (!isDone(reply)) return this.takeUnknown(code, reply !== undefined)
     const rows = contentOf(reply)?.content ?? []
     await this.takeFound(rows[Math.max(0, bestMatch(rows, code))], code)
   }
 
-  /** What the catalogue has for a code couldn't be learned. */
-  protected async takeUnknown(_code: string): Promise<void> {
-    toastFailure('查询失败')
+  /** What the catalogue has for a code couldn't be learned. Without an answer the user knows why, or has given it up himself. */
+  protected async takeUnknown(_code: string, isAnswered: boolean): Promise<void> {
+    if (isAnswered) toastFailure('查询失败')
   }
 
   /** Opens what the catalogue has for a code as a new line. */

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { DateHelper, today } from '@/common/date-helper'
+import { $http } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import { currentOwner, listDraft } from '@/forms/drafts'
 import { acceptance } from '@/lists/card-rows'
@@ -160,12 +161,15 @@ test('deletes after a question, and says why when the server refuses', async () 
   expect(numbers(page)).not.toContain(row.no)
 })
 
-test('a delete whose reply is lost shows what became of the document', async () => {
+test("a delete whose reply is lost, or that comes after a colleague's, shows what became of the document", async () => {
   const page = await openList()
-  const row = page.list.rows.find(row => page.buttons(row).some(button => button.text === '删除'))!
+  const [lost, gone] = page.list.rows.filter(row => page.buttons(row).some(button => button.text === '删除'))
   await desk.order('on', { method: 'DELETE', path: 'vouchers', drop: true })
-  await Promise.all([page.handleDelete(row), say(true)])
-  expect(numbers(page)).not.toContain(row.no)
+  await Promise.all([page.handleDelete(lost!), say(true)])
+  expect(numbers(page)).not.toContain(lost!.no)
+  await $http.delete(`voucher/vouchers/${gone!.id}`, { voucherType: page.kind.voucherType })
+  await Promise.all([page.handleDelete(gone!), say(true)])
+  expect([overlay.toast, numbers(page).includes(gone!.no)]).toEqual(['单据不存在或已被删除', false])
 })
 
 test('buttons follow the rights and the state; a row without a number was never audited', async () => {

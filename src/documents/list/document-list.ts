@@ -153,19 +153,20 @@ export class DocumentListMixin extends Behaviour {
   }
 
   get totals(): { label: string; text: string }[] {
-    const { rows, sums, total: all, status } = this.list
+    const { rows, sums, total: all, status, isKnown } = this.list
     // what is summed up over the rows that are there grows with those to come
     const more = rows.length > 0 && status !== 'nomore' ? '+' : ''
     const { totals = [countTotal(), amountTotal()], priceKind, counter = '单据条数', countsAll } = this.kind
     const value = ({ key, of }: Total) =>
       sums && !of ? sums[key] : sum(rows, row => toNumber(of ? of(row) : row[key]))
-    return [
+    const found = [
       ...(counter ? [{ label: counter, text: countsAll ? String(all) : `${rows.length}${more}` }] : []),
       ...totals.map(total => {
         const text = total.show(value(total), priceKind)
         return { label: total.label, text: (sums && !total.of) || text === HIDDEN ? text : text + more }
       }),
     ]
+    return isKnown ? found : found.map(({ label }) => ({ label, text: HIDDEN }))
   }
 
   private get editor(): string {
@@ -232,11 +233,10 @@ export class DocumentListMixin extends Behaviour {
   async change(change: Change): Promise<boolean> {
     const { request, done = ({ message }) => toastSuccess(message), failed = '操作失败' } = change
     const reply = await sending('加载中', request)
-    const refused = isRefused(reply)
-    if (refused) tellFailure(reply, failed)
+    if (isRefused(reply)) tellFailure(reply, failed)
     else if (isDone(reply)) done(reply!)
-    // without a word of the server's the list itself tells what has changed
-    if (!refused) await this.list.reload(true)
+    // the list itself tells what has changed, also where the answer was lost or a colleague was faster
+    await this.list.reload(true)
     return isDone(reply)
   }
 }

@@ -1,6 +1,7 @@
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { deleteButton, editButton, type ListKind } from '@/documents/list/list-kind'
+import { within } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
 import type { NamedRow } from '@/select-model'
 import CategoryCard from './CategoryCard.vue'
@@ -14,7 +15,7 @@ const kind: ListKind = {
   preset: null,
   fields: [{ key: 'keyword', placeholder: '请输入类别信息', icon: 'iconleibie' }],
   states: [],
-  head: ({ name, no }) => `${name}（${no}）`,
+  head: ({ name, no }) => within(name, no),
   rows: [{ label: '上级类别', text: row => row.parentNames || '--' }],
   card: CategoryCard,
   foot: null,

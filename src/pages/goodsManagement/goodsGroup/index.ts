@@ -4,6 +4,7 @@ import { toNumber } from '@/common/number-format'
 import { ANY_DAY } from '@/common/time-preset'
 import { keyOf } from '@/common/voucher'
 import { deleteButton, type ListKind, viewButton } from '@/documents/list/list-kind'
+import { within } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { optionField } from '@/select-model/search-fields'
 import { ladderNames } from './levels'
@@ -25,7 +26,7 @@ export default {
   states: [],
   optionUrl: 'goods/goodsLadderGroups/optionData',
   options: { groupTypes: types, state: states },
-  head: row => `${row.name}（${row.no}）`,
+  head: ({ name, no }) => within(name, no),
   rows: [
     {
       label: '集合状态',

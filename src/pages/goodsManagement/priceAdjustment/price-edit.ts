@@ -6,6 +6,7 @@ import { date, type HeaderRow, oneOf, remark } from '@/documents/editor/header-r
 import { TermsEdit } from '@/documents/editor/terms-edit'
 import { offerSync } from '@/documents/sync/offer-sync'
 import { yesOrNo } from '@/forms/form-row'
+import { within } from '@/lists/card-rows'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { plainZeros } from '@/rules/goods-prices'
@@ -131,7 +132,7 @@ export abstract class PriceAdjustment extends TermsEdit {
       notes: () =>
         this.form.hasAll && !this.listsChosen
           ? []
-          : this.chosen.map(({ name, no }, at) => `${at + 1}.${name}（${no}）`),
+          : this.chosen.map(({ name, no }, at) => `${at + 1}.${within(name, no)}`),
       buttons: [
         {
           icon: 'iconcangkumianji',

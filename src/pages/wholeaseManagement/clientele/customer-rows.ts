@@ -1,5 +1,6 @@
 import { choiceRow } from '@/forms/choice-row'
 import { type FormRow, numberRow, textRow } from '@/forms/form-row'
+import { within } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import type { FormTab } from '@/records/record-edit'
 import { type Option, SelectCustomer, SelectSalesmans } from '@/select-model'
@@ -116,7 +117,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
               return undefined
             },
             notes: ({ hasAll, merchants }) =>
-              hasAll ? [] : merchants.map(({ name, no }, at) => `${at + 1}.${name}（${no}）`),
+              hasAll ? [] : merchants.map(({ name, no }, at) => `${at + 1}.${within(name, no)}`),
             buttons: [
               {
                 icon: 'icongengduo2',

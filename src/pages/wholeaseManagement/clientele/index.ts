@@ -14,7 +14,7 @@ const SelectCustomType = definePicker((_: object) => ({
   url: 'wholesale/customers/queryTypes',
   whole: true,
   query: () => ({}),
-  text: ({ no, name }: NamedRow & { no?: string }) => ({ head: `（${no ?? ''}）${name}` }),
+  text: ({ no, name }: NamedRow & { no?: string }) => ({ head: `（${no ?? ''}）${name ?? ''}` }),
 }))
 
 const settleTypes = shallowReactive<Option[]>([])
