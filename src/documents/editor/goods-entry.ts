@@ -1,4 +1,4 @@
-import { $http, bySuccess, contentOf, isDone, type Judged, type Parameters, reading } from '@/common/http'
+import { $http, bySuccess, contentOf, isDone, type Judged, type Parameters, reading, settled } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { amountFormat, countFormat, type Numeric, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherHeader } from '@/common/voucher'
@@ -213,16 +213,17 @@ export abstract class GoodsEntry extends VoucherProtocol {
     }
     const query = { ...this.lookup(code), ...this.searchForm }
     const request = () => this.judged($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
-    const reply = await reading('加载中', request)
-    if (this.hasEntry) return
-    if (!isDone(reply)) return this.takeUnknown(code, reply !== undefined)
+    // a lost reply is a failed one; there is none only where the user has given it up
+    const reply = await reading('加载中', async () => (await settled(request())) ?? {})
+    if (!reply || this.hasEntry) return
+    if (!isDone(reply)) return this.takeUnknown(code)
     const rows = contentOf(reply)?.content ?? []
     await this.takeFound(rows[Math.max(0, bestMatch(rows, code))], code)
   }
 
-  /** What the catalogue has for a code couldn't be learned. Without an answer the user knows why, or has given it up himself. */
-  protected async takeUnknown(_code: string, isAnswered: boolean): Promise<void> {
-    if (isAnswered) toastFailure('查询失败')
+  /** What the catalogue has for a code couldn't be learned. */
+  protected async takeUnknown(_code: string): Promise<void> {
+    toastFailure('查询失败')
   }
 
   /** Opens what the catalogue has for a code as a new line. */

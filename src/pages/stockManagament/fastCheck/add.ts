@@ -47,8 +47,8 @@ export default class QuickCount extends CountEdit {
   protected override async takeFound(item: GoodsLine | undefined, code: string) {
     if ((item && isNamed(item, code)) || !(await this.openListed(code))) await super.takeFound(item, code)
   }
-  protected override async takeUnknown(code: string, isAnswered: boolean) {
-    if (!(await this.openListed(code))) await super.takeUnknown(code, isAnswered)
+  protected override async takeUnknown(code: string) {
+    if (!(await this.openListed(code))) await super.takeUnknown(code)
   }
   protected override picked(item: GoodsLine): LineOperation {
     const index = this.tableData.findIndex(line => line.goodsId && sameId(line.goodsItemId, item.goodsItemId))
