@@ -162,7 +162,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   /** A refusal may mean that somebody else has settled the same sales. */
   protected override async sendForm(...step: Parameters<DocumentEditMixin['sendForm']>): Promise<boolean> {
     const carriedOn = await super.sendForm(...step)
-    if (!carriedOn && !this.left && !this.readonly) await this.renewLines()
+    if (!carriedOn && !this.unconfirmed && !this.left && !this.readonly) await this.renewLines()
     return carriedOn
   }
 
