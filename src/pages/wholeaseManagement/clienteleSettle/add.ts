@@ -213,8 +213,8 @@ export default class CustomerSettlement extends DocumentEditMixin {
   /** Reads once more where the lines come from. Documents of which nothing is open any more go, and are named. */
   private async renewLines(): Promise<void> {
     const isOwn = !this.tableData[0]?.soughtFor
-    const reply = await reading('加载中', () => (isOwn ? this.fetchVoucher() : this.fetchOpen()))
-    const rows = contentOf(reply)?.details
+    const now = isOwn ? await this.lookAgain() : contentOf(await reading('加载中', () => this.fetchOpen()))
+    const rows = now?.details
     if (!rows || this.readonly) return
     const open = new Map(rows.filter(row => !isSettled(row)).map(row => [idOf(row), row]))
     const settled = this.tableData.filter(line => !open.has(idOf(line)))
