@@ -345,6 +345,7 @@ export abstract class VoucherProtocol extends Edit {
     this.unconfirmed = false
     this.selectId = String(voucher.id)
     this.form.id = this.selectId
+    this.lacksHandler = !this.form.purchaseId
     if (voucher.no) this.form.no = voucher.no
   }
 
