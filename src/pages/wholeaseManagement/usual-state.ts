@@ -1,7 +1,7 @@
 import { keyOf } from '@/common/voucher'
 
 /** Wholesale documents have further names for their states. */
-export const usualStates: Record<string, { key: 'AUDIT' | 'NOAUDIT'; text: string }> = {
+const usualStates: Record<string, { key: 'AUDIT' | 'NOAUDIT'; text: string }> = {
   CHECKED: { key: 'AUDIT', text: '已审核' },
   COMPLETED: { key: 'AUDIT', text: '已审核' },
   NORMAL: { key: 'NOAUDIT', text: '未审核' },

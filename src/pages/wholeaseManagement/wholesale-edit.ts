@@ -1,7 +1,7 @@
-import { type Parameters, read, reading } from '@/common/http'
+import { type Parameters, type ResponseEnvelope, read, reading } from '@/common/http'
 import { idKey, sameId } from '@/common/ids'
 import { amountFormat, countFormat, type Numeric, toNumber } from '@/common/number-format'
-import type { Action, GoodsLine, LineOperation, TaskProgress, VoucherHeader } from '@/common/voucher'
+import type { Action, GoodsLine, LineOperation, TaskProgress, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { type HeaderRow, shownOnly } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
@@ -9,7 +9,7 @@ import { isMissing, sum } from '@/rules/amounts'
 import { SelectClientele, SelectSalesmans } from '@/select-model'
 import { type CustomerPlan, type PlanReply, planFrom, planPrices } from './plan-prices'
 import { printReceipt, type ReceiptWords } from './receipt'
-import { usualStates, withUsualState } from './usual-state'
+import { withUsualState } from './usual-state'
 import { WholesaleLine } from './wholesale-line'
 
 declare module '@/common/voucher' {
@@ -64,9 +64,9 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   // ---- state ----
 
-  protected override initFormTable() {
-    const state = usualStates[this.form.state ?? '']
-    if (state) Object.assign(this.form, { state: state.key, stateText: state.text })
+  protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
+    const { content, ...reply } = await super.fetchVoucher()
+    return { ...reply, content: content && { ...content, voucher: content.voucher && withUsualState(content.voucher) } }
   }
   protected override auditClose(progress: WholesaleProgress | undefined, action: Action, own?: boolean) {
     const order = progress?.wholesaleOrder

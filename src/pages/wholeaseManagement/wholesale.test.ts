@@ -250,6 +250,16 @@ describe('a sale', () => {
     expect([page.mark[0], page.form.state]).toEqual(['已审核', 'AUDIT'])
   })
 
+  test('nothing is sent for one that a colleague has approved, also where a load says so in those words', async () => {
+    const page = await filled([{ ...goods, count: 1, price: 3, amount: 3 }])
+    await page.saveOrder('NOAUDIT')
+    page.editGood(0, { ...page.tableData[0], count: '2' })
+    const reply = { content: { voucher: { state: { key: 'CHECKED', text: '' } } } }
+    await desk.order('on', { path: '/update', reply, merge: true })
+    const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
+    expect([told, page.tableData[0]?.count]).toEqual(['单据已审核，未保存的内容仅供查看', '2'])
+  })
+
   test('goods from a cold store name their batch, and no more than it holds', async () => {
     const cold = { warehouseId: '1113', hasBatch: true, warehouseBatchOutWay: 'BO' }
     const line = { ...goods, count: 5, price: 2, amount: 10 }

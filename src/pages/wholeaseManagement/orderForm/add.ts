@@ -43,7 +43,6 @@ export default class WholesaleOrder extends WholesaleEdit {
   ]
 
   protected override initFormTable() {
-    super.initFormTable()
     if (!this.selectId) this.form.validTime = new DateHelper().add(HOLDS, 'days').format()
   }
   protected override extras() {

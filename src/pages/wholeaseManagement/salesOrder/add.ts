@@ -46,7 +46,6 @@ export default class WholesaleSale extends WholesaleEdit {
   ]
 
   protected override initFormTable() {
-    super.initFormTable()
     const { purchaseList } = this.options as { purchaseList?: readonly SourceRef[] }
     const orders = (this.selectId && purchaseList) || []
     this.form.purchaseVoucherIds = orders.map(({ id }) => String(id))

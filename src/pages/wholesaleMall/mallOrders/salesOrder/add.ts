@@ -13,6 +13,7 @@ import { type HeaderRow, handler, remark, shownOnly, text } from '@/documents/ed
 import { warehouse } from '@/documents/editor/place-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { fetchMallOrder } from '@/pages/memberMall/mall-order'
+import { withUsualState } from '@/pages/wholeaseManagement/usual-state'
 import { salesman, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
 import { returnTo } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
@@ -81,10 +82,8 @@ export default class MallSale extends WholesaleEdit {
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await fetchMallOrder(this.selectId)
     if (!content?.order) return reply
-    return {
-      ...reply,
-      content: { voucher: { ...content.order }, details: content.details?.map(taken), orderPrefix: 'PX' },
-    }
+    const voucher = withUsualState({ ...content.order })
+    return { ...reply, content: { voucher, details: content.details?.map(taken), orderPrefix: 'PX' } }
   }
 
   protected override async post(_: Action, { voucher }: VoucherSaveBody): Promise<SaveReply> {
