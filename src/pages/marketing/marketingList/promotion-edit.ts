@@ -112,9 +112,10 @@ export abstract class PromotionEditMixin extends TermsEdit {
   override get known(): string {
     return `${this.title} ${this.form.name || this.number}`
   }
-  /** When it was started is what the server has said last. */
+  /** Of the header of one that has been started by now, only what can still be changed is taken up. */
   override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    super.takeUp({ ...form, issueTime: this.form.issueTime }, lines, unconfirmed)
+    const { rules, merchants, vipTypeList } = form
+    super.takeUp(this.revises ? { rules, merchants, vipTypeList } : form, lines, unconfirmed)
   }
 
   // ---- header ----
