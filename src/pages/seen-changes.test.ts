@@ -20,3 +20,17 @@ test.each(families)('%s: whatever a colleague types into a line is seen before i
   expect(page.serverCopy.isSame(stored({ stockCount: 7 }))).toBe(true)
   expect(typed.filter(({ key }) => page.serverCopy.isSame(stored({ [key]: '7351' })))).toEqual([])
 })
+
+const adjustment = 'goodsManagement/priceAdjustment'
+test.each<[folder: string, header: Record<string, unknown>]>([
+  [`${adjustment}/changePrice`, { haveVipPrice: true }],
+  [`${adjustment}/ladderPriceAdjust`, { ladderGroupType: 'COUNT_LADDER' }],
+  [`${adjustment}/vipPriceAdjust`, { merchants: [{ id: '111' }] }],
+  ['marketing/goodsCode', { endTime: '20:00' }],
+  ['other/tabEntry', { priceType: '2' }],
+])('%s: so is what he chooses in its header, by %o', async (folder, header) => {
+  const { serverCopy } = await openEditor(folder)
+  serverCopy.take({ voucher: {}, details: [] })
+  expect(serverCopy.isSame({ voucher: { checkTime: '2026-12-01' }, details: [] })).toBe(true)
+  expect(serverCopy.isSame({ voucher: header, details: [] })).toBe(false)
+})

@@ -18,6 +18,8 @@ type Field = keyof VoucherHeader
 /** One row of a document's header. */
 export interface HeaderRow extends FormRow<Page, Change> {
   field: Field
+  /** What its choice changes besides, but for the id of what it names. */
+  beside?: readonly Field[]
 }
 /** What a function may say of any row besides what the row is made of. */
 type More = Pick<HeaderRow, 'must' | 'value' | 'mark' | 'hint' | 'shown' | 'enabled'>
@@ -62,6 +64,7 @@ export const oneOf = (
 ): HeaderRow => ({
   label,
   field: text,
+  beside: value && [value],
   async pick({ form }) {
     const option = await open(SelectCustomer, { title: label, valueList, chosen: form[text] })
     return option && { header: { [text]: option.text, ...(value && { [value]: option.value }) } }
@@ -164,6 +167,7 @@ export function priceSetting(label: string, title = '采购单价'): HeaderRow {
 export const costs: HeaderRow = {
   label: '相关费用',
   field: 'costDetails',
+  beside: ['costShareWay'],
   hasNum: true,
   value: ({ settingForm: { costList = [] } }) => sum(costList, cost => toNumber(cost.amount)),
   async pick(page) {

@@ -1,5 +1,5 @@
 import { contentOf, type ResponseEnvelope, settled } from '@/common/http'
-import type { GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import type { VoucherProtocol } from './voucher-protocol'
 
@@ -38,11 +38,6 @@ export class ServerCopy {
   }
 }
 
-/** What users change in a header beside the fields that name its rows. */
-const BESIDE: readonly (keyof VoucherHeader)[] = [
-  ...(['state', 'merchants', 'orgRange', 'startTime', 'endTime', 'effectiveMode', 'vipType', 'costShareWay'] as const),
-]
-
 /** What users change in a line, whatever the document is. The rest, such as the stock, changes by itself. */
 const FIGURES: readonly (keyof GoodsLine)[] = [
   ...(['id', 'goodsItemId', 'count', 'giftCount', 'barCount', 'limitCount', 'vipLimitCount'] as const),
@@ -80,7 +75,8 @@ function fingerprint({ voucher, details }: VoucherLoadReply, { headerRows, setsP
     }
   }
   // a row may show a part of its field only
-  add(flattenEnums(voucher ?? {}), new Set([...BESIDE, ...headerRows.map(({ field }) => field.split('.')[0]!)]))
+  const fields = headerRows.flatMap(({ field, beside = [] }) => [field.split('.')[0]!, ...beside])
+  add(flattenEnums(voucher ?? {}), new Set(['state', ...fields]))
   for (const line of lines) add(line, setsPrices ? ownFields(line) : FIGURES)
   return `${lines.length}/${sum}`
 }

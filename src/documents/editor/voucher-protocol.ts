@@ -87,7 +87,7 @@ export abstract class VoucherProtocol extends Edit {
   auditLogs: AuditLogEntry[] = []
 
   readonly serverCopy = new ServerCopy(this, () => this.fetchVoucher())
-  abstract readonly headerRows: readonly { readonly field: string }[]
+  abstract readonly headerRows: readonly { readonly field: string; readonly beside?: readonly string[] }[]
   /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
   readonly setsPrices: boolean = false
   /** The server knows of no handler: one can still be chosen, whatever else is final. */

@@ -123,6 +123,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     {
       label: this.rangeLabel,
       field: 'hasAll',
+      beside: ['orgRange', 'merchants'],
       must: true,
       options: [
         { text: '所有机构', value: true, off: !this.takesAll },

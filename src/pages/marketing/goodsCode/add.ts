@@ -59,6 +59,7 @@ export default class GoodsCode extends DocumentEditMixin {
     {
       label: '时间段',
       field: 'foundTime',
+      beside: ['startTime', 'endTime'],
       value: ({ form }) => form.foundTime?.join(' ~ '),
       hint: '请输入时间段',
       async pick({ form }) {

@@ -102,6 +102,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
     {
       label: '活动日期',
       field: 'startTime',
+      beside: ['endTime'],
       must: true,
       hint: '请选择活动日期',
       value: () => form.startTime && `${form.startTime} 至 ${form.endTime ?? ''}`,
@@ -168,6 +169,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
     {
       label: '参与机构',
       field: 'hasAllMerchant',
+      beside: ['merchants'],
       must: true,
       value: () => Boolean(form.hasAllMerchant),
       // who has chosen some takes them out before he makes it one for all

@@ -48,6 +48,7 @@ export default class ChangePrice extends PriceAdjustment {
       {
         label: '调价范围',
         field: 'havePurchasePrice',
+        beside: ranges.map(({ value }) => value as keyof VoucherHeader),
         must: true,
         value: () => '',
         notes: () => this.range.map(({ name }, at) => `${at + 1}.${name}`),
