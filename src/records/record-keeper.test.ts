@@ -68,7 +68,7 @@ test('unsaved work is laid over what others have changed; where both have change
 
   await isNow({ name: '苏打饼', goodsSpec: '150g' })
   const refused = await resume()
-  expect(await say(false)).toContain('已被他人修改')
+  expect(await say(false)).toContain('在上次保存后有变动')
   expect([refused.form.goodsSpec, refused.unsaved, draftsOf(path).length]).toEqual(['150g', false, 1])
   await isNow({ name: '苏打饼', goodsSpec: '150g' })
   const taken = await resume()
@@ -76,14 +76,14 @@ test('unsaved work is laid over what others have changed; where both have change
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
 })
 
-test('a save without an answer is no change by others, in whatever form it comes back', async () => {
-  await isNow({ ratio: 8, unit: '盒' })
+test('a figure that the server sends as a text by now is no change', async () => {
+  await isNow({ ratio: 8 })
   const page = await open('1001')
-  page.set({ ratio: '9', unit: '' })
+  page.set({ ratio: '8.50' })
   await draft()
-  await isNow({ ratio: 9 })
+  await isNow({ ratio: '8', unit: '盒' })
   const again = await resume()
-  await vi.waitFor(() => expect(again).toMatchObject({ form: { ratio: '9', unit: '' }, unsaved: true }))
+  await vi.waitFor(() => expect(again).toMatchObject({ form: { ratio: '8.50', unit: '盒' }, unsaved: true }))
 })
 
 test('a password never lies on the device, neither typed nor as it was', async () => {
@@ -126,6 +126,8 @@ test('a form that stays open after its save goes on from there', async () => {
   const page = await open('1001')
   page.set({ goodsSpec: '60g' })
   page.unsaved = false
+  await isNow({ goodsSpec: '60g' })
+  await page.getData()
   page.set({ goodsSpec: '74g' })
   await draft()
   await isNow({ goodsSpec: '60g' })

@@ -6,13 +6,10 @@ import type { Screen } from '@/platform/navigation'
 import type { RecordEdit } from './record-edit'
 
 type Fields = Record<string, unknown>
-/** What fields held, as texts. */
+/** What the server has said of fields, as texts. */
 type Texts = Record<string, string | undefined>
-/** What was typed as "8" comes back as 8, and what was emptied or switched off not at all. */
 const textOf = (value: unknown): string | undefined =>
-  JSON.stringify(value, (_, part) =>
-    typeof part === 'number' ? String(part) : part === '' || part === false ? undefined : part,
-  )
+  JSON.stringify(value, (_, part) => (typeof part === 'number' ? String(part) : part))
 const copy = (fields: Fields): Texts =>
   Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, textOf(value)]))
 
@@ -29,9 +26,9 @@ const changed = (fields: Fields, before: Texts): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([field, value]) => textOf(value) !== before[field]))
 const only = (texts: Texts, fields: Fields): Texts =>
   Object.fromEntries(Object.keys(fields).map(field => [field, texts[field]]))
-/** Whether somebody else has meanwhile changed what the user has changed, and to something else. */
+/** Whether the server says something else by now of what the user has changed. */
 const clashes = (fields: Fields, before: Texts, now: Texts): boolean =>
-  Object.keys(changed(fields, now)).some(field => now[field] !== before[field])
+  Object.keys(fields).some(field => now[field] !== before[field])
 
 /**
  * Keeps what is entered in a record's form. Only what the user has changed is kept: the rest of the record comes from the
@@ -40,24 +37,17 @@ const clashes = (fields: Fields, before: Texts, now: Texts): boolean =>
 class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
   /** All of a record is compared each time, whatever has changed. */
   protected override readonly pause = 300
-  /** The record as it was loaded, or last saved. */
+  /** The record as it was last loaded. */
   private loaded = { form: copy({}), own: copy({}) }
 
   constructor(page: RecordEdit<object>, screen: Screen, path: string) {
     super(page, screen, path)
-    const read = () => {
-      this.loaded = { form: copy({ ...page.form }), own: copy(page.own) }
-    }
     this.stops.push(
       watch(
         () => page.loading,
-        loading => loading === 'done' && read(),
-      ),
-      // a form that stays open after its save goes on from what it has sent
-      watch(
-        () => page.unsaved,
-        unsaved => unsaved || read(),
-        { flush: 'sync' },
+        loading => {
+          if (loading === 'done') this.loaded = { form: copy({ ...page.form }), own: copy(page.own) }
+        },
       ),
     )
   }
@@ -90,7 +80,7 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
   protected clash({ form, own, before }: Work): string | undefined {
     const { page, loaded } = this
     const overtaken = clashes(form, before.form, loaded.form) || clashes(own, before.own, loaded.own)
-    return page.selectId && overtaken ? '内容已被他人修改' : undefined
+    return page.selectId && overtaken ? '内容在上次保存后有变动' : undefined
   }
   protected takeUp({ form, own, unconfirmed, forgotten = [] }: Work & { unconfirmed: boolean }): void {
     Object.assign(this.page, own, { unconfirmed, forgotten })

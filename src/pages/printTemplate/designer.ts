@@ -232,5 +232,6 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     this.unsaved = false
     toastSuccess('保存成功')
     if (this.isNew) this.leave()
+    else await this.getData()
   }
 }
