@@ -169,11 +169,6 @@ describe('opening a card', () => {
     expect(await say(false)).toContain('上次保存没有收到结果')
     await again
     expect(await opened()).toMatchObject([{ cardId: '8501', deposit: 20, sn: card.sn }])
-    // nothing was sent for another phone
-    await type(page, '手机号', '13700000002')
-    await office.order('on', { path: 'openCard', reply: { status: 500, message: '系统繁忙' } })
-    await page.saveGoods()
-    expect([overlay.toast, (await opened()).length]).toEqual(['系统繁忙', 2])
 
     // a form that is filled in anew for the same phone would open a second one
     const other = await begin({ isFrontCreateCard: 'true' })
@@ -183,7 +178,15 @@ describe('opening a card', () => {
     const second = other.saveGoods()
     expect(await say(true)).toContain(`\n上次保存：${today()}`)
     await second
-    expect(await opened()).toHaveLength(3)
+    expect(await opened()).toHaveLength(2)
+
+    // which says nothing of what the first form had sent
+    await Promise.all([page.saveGoods(), say(false)])
+    // nothing was sent for another phone
+    await type(page, '手机号', '13700000002')
+    await office.order('on', { path: 'openCard', reply: { status: 500, message: '系统繁忙' } })
+    await page.saveGoods()
+    expect([overlay.toast, (await opened()).length]).toEqual(['系统繁忙', 3])
   })
 
   test.each([

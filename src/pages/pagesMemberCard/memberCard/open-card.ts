@@ -144,6 +144,8 @@ export class OpenCard extends RecordEdit<NewCard> {
     // the card's number was the other phone's
     const sn = this.isFrontCreateCard && this.memberGenNo === 'PHONE' ? '' : this.form.sn
     this.set({ phone, sn })
+    // and so was what may have been opened
+    this.unconfirmed = false
   }
 
   /** Takes back what the look-up of another phone has filled in and nobody has changed since. */
@@ -355,14 +357,16 @@ export class OpenCard extends RecordEdit<NewCard> {
   protected override async mayGoAgain(): Promise<boolean> {
     this.since = await unansweredSince(this.key)
     const question = `上次${this.unanswered}。\n上次保存：${this.since}\n是否再次保存?`
-    return (!this.since || (await ask(question))) && markUnanswered(this.key, this.since, () => this.left)
+    const goes = await (this.since ? ask(question) : super.mayGoAgain())
+    return goes && markUnanswered(this.key, this.since, () => this.left)
   }
 
   protected override async send(body: Parameters): Promise<ResponseEnvelope> {
+    const { key, since } = this
     underWay = true
     try {
       const reply = await $http.postJSON(`${this.path}/openCard`, body)
-      markAnswered(this.key, this.since, reply)
+      markAnswered(key, since, reply)
       return reply
     } finally {
       underWay = false
