@@ -15,7 +15,9 @@ const entryOf = (key: string) => `unansweredCards/${key}`
 /** When it was sent, if it was never answered. The user is told: days later he would think of today's. */
 export async function unansweredSince(key: string): Promise<string> {
   const entry = entryOf(key)
-  const kept = await masked('加载中', () => keptTexts.read(entry)).catch(() => new Map<string, string>())
+  const read = () => keptTexts.read(entry)
+  // a database that didn't open the first time may hold the mark all the same
+  const kept = await masked('加载中', () => read().catch(read)).catch(() => new Map<string, string>())
   return kept.get(entry) ?? storage.get(entry)
 }
 
@@ -34,14 +36,13 @@ function putBack(key: string, earlier: string): void {
 }
 
 /**
- * Marks what goes out next, beside what was never answered before it. False where nothing is to go: the user has left
- * meanwhile, or the device can't keep the mark and he would rather not send it.
+ * Marks what goes out next, beside what was never answered before it. False where the device can't keep the mark and the
+ * user would rather not send it.
  */
-export async function markUnanswered(key: string, earlier: string, hasLeft: () => boolean): Promise<boolean> {
+export async function markUnanswered(key: string, earlier: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')
   const kept = await masked('加载中', () => write(entryOf(key), earlier ? `${earlier}、${now}` : now))
-  const goes =
-    !hasLeft() && (kept || (await ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?')))
+  const goes = kept || (await ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?'))
   if (!goes) putBack(key, earlier)
   return goes
 }

@@ -358,7 +358,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     this.since = await unansweredSince(this.key)
     const question = `上次${this.unanswered}。\n上次保存：${this.since}\n是否再次保存?`
     const goes = await (this.since ? ask(question) : super.mayGoAgain())
-    return goes && markUnanswered(this.key, this.since, () => this.left)
+    return goes && markUnanswered(this.key, this.since)
   }
 
   protected override async send(body: Parameters): Promise<ResponseEnvelope> {

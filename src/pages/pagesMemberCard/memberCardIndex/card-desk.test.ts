@@ -2,6 +2,9 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import { userInfo } from '@/common/session'
 import AskReason from '@/forms/AskReason.vue'
+import { pressBack } from '@/platform/back-key'
+import { dialogs } from '@/platform/dialogs'
+import { keptTexts } from '@/platform/kept-texts'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectMerchant } from '@/select-model'
@@ -205,6 +208,7 @@ describe('money is booked once', () => {
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * 24 * 3_600_000 })
     const { press } = await begin(await find(), '充减储值', fifty)
     await lost
+    vi.spyOn(keptTexts, 'read').mockRejectedValueOnce(new Error('The database does not open'))
     const refused = { reply: { status: 500, message: '系统繁忙' } }
     // what is refused leaves the question as it was; what is lost as well is named beside it
     for (const [rare, since] of [
@@ -220,21 +224,14 @@ describe('money is booked once', () => {
     expect(await booked()).toBe(5)
   })
 
-  test('who closes the dialog before it is sent has sent nothing; after that, the card shows what it has become', async () => {
-    const desk = await find()
-    const first = await begin(desk, '充减储值', fifty)
-    const pressed = first.press()
-    await first.close()
-    expect([await pressed, await booked()]).toEqual([false, 0])
-
-    const second = await begin(desk, '充减储值', fifty)
-    await office.order('on', { path: 'recharge', delay: 100 })
-    // nothing is left of the first to be asked about
-    const sending = second.page.confirm()
-    await expect.poll(booked).toBe(1)
-    await second.close()
-    await sending
-    expect(desk.member?.remainingAmount).toBe(190)
+  test('from the tap to the answer the back key closes nothing', async () => {
+    const { page } = await begin(await find(), '充减储值', fifty)
+    await office.order('on', { path: 'recharge', delay: 50 })
+    written.mockImplementationOnce(() => new Promise(resolve => setTimeout(resolve, 20)))
+    const keys = setInterval(pressBack)
+    const done = await page.confirm()
+    clearInterval(keys)
+    expect([done, dialogs.length]).toEqual([true, 1])
   })
 
   test('the question names what is at stake; where nothing is, none is asked', async () => {

@@ -105,7 +105,6 @@ export class CardDesk extends Behaviour {
     const answer = open(CardDialog, { page })
     void operation.opened?.(page)
     const done = await answer
-    page.closed = true
     const { keeps } = operation
     if (keeps) this.kept.set(operation, { cardId: card.id, fields: only(page.form, keeps) })
     if (done) await this.getData()

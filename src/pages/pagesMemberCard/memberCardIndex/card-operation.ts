@@ -83,8 +83,6 @@ const UNKNOWN = '保存没有收到结果，可能已经完成'
 export class CardOperation extends Edit {
   form: Fields
   payTypes: readonly PayType[] = []
-  /** Its dialog is gone. */
-  closed = false
   /** When it was sent before and never answered. */
   private since = ''
 
@@ -156,7 +154,7 @@ export class CardOperation extends Edit {
     if (!books) return true
     this.since = await unansweredSince(this.key)
     if (this.since && !(await this.goesAgain(books))) return false
-    return markUnanswered(this.key, this.since, () => this.closed)
+    return markUnanswered(this.key, this.since)
   }
   private async goesAgain(books: NonNullable<Operation['books']>): Promise<boolean> {
     // who doesn't see what is on the card can't tell
@@ -180,8 +178,6 @@ export class CardOperation extends Edit {
       await this.operation.opened?.(this)
       toastFailure(UNKNOWN, 3000)
     }
-    // a dialog that was closed meanwhile tells nobody that the card has changed
-    if (done && this.closed) await this.reload()
     return done
   }
 }
