@@ -74,7 +74,7 @@ test('what two purchase orders brought is received, found by number, and partly 
   await document.button('打开搜索').click()
   await document.button('搜索商品').click()
   // on the device's own keys
-  await page.keyboard.type('100003', { delay: 120 })
+  await page.keyboard.type('6901100000027', { delay: 120 })
   await document.enter()
   const popup = document.sheet('设定入库数量')
   await expect(popup.getByText('订货数量')).toBeVisible()

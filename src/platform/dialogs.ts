@@ -21,6 +21,9 @@ export interface Dialog {
 
 export const dialogs = shallowReactive<Dialog[]>([])
 
+/** Whether something lies above the screen's own fields. A dialog with the option `forCodes` only types into one. */
+export const isOverlaid = (): boolean => dialogs.some(({ component }) => !('forCodes' in component))
+
 /**
  * The last dialog of a component with the option `stays`, after its end. Its elements stay out of sight until the next
  * one shows its props in them, or its screen goes: building a line's popup anew would hold up every scan. Such a

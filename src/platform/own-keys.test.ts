@@ -11,6 +11,7 @@ let figure: string
 let stored: string[]
 
 const popup = {
+  component: {},
   keypad: {
     press(key: string) {
       if (key === 'enter') stored.push(figure)
@@ -22,7 +23,7 @@ const popup = {
     },
   },
 } as unknown as Dialog
-const question = {} as Dialog
+const question = { component: {} } as Dialog
 
 beforeAll(() => {
   vi.spyOn(performance, 'now').mockImplementation(() => now)

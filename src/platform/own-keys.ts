@@ -1,4 +1,4 @@
-import { dialogs } from './dialogs'
+import { dialogs, isOverlaid } from './dialogs'
 import { overlay } from './overlay'
 import { claims, NEXT_KEY, SHORTEST_BARCODE, SHORTEST_CODE, takesText } from './stray-scans'
 
@@ -20,7 +20,7 @@ const begin = (last = Number.NEGATIVE_INFINITY) => ({
 let run = begin()
 
 /** Whether something lies above the scanner's field. What is typed during a wait is for whatever that brings. */
-const isCovered = () => dialogs.length > 0 && overlay.masks.length === 0
+const isCovered = () => isOverlaid() && overlay.masks.length === 0
 const keypad = () => (isCovered() ? dialogs[dialogs.length - 1]?.keypad : undefined)
 
 /** Chinese keyboards have digits and stops of their own. */
@@ -64,7 +64,7 @@ function put(field: HTMLTextAreaElement, text: string): void {
 function enter(at: number, repeats = false): boolean {
   const { text, last, isCode } = run
   run = begin(at)
-  if (dialogs.length === 0 || (isCode && at - last < HANGS)) return false
+  if (!isOverlaid() || (isCode && at - last < HANGS)) return false
   if (!repeats && (text || at - last >= NEXT_KEY)) keypad()?.press('enter')
   return true
 }

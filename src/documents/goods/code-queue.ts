@@ -1,7 +1,6 @@
 import { watch } from 'vue'
-import { dialogs } from '@/platform/dialogs'
+import { isOverlaid } from '@/platform/dialogs'
 import { overlay, toastFailure } from '@/platform/overlay'
-import SearchGoods from './SearchGoods.vue'
 
 /**
  * Scanned codes, taken one after the other. Those that come while a popup is open, something is sent or another code is
@@ -19,9 +18,9 @@ export class CodeQueue {
     private readonly why: () => string = () => '',
   ) {}
 
-  /** Whether something lies over the lines or replaces them, but for the panel in which codes are typed. */
+  /** Whether something lies over the lines or replaces them. */
   private get covered(): boolean {
-    return this.busy() || overlay.masks.length > 0 || dialogs.some(({ component }) => component !== SearchGoods)
+    return this.busy() || overlay.masks.length > 0 || isOverlaid()
   }
 
   private async free(): Promise<void> {
