@@ -8,6 +8,10 @@ export const isSet = (value: unknown): boolean => value !== undefined && value !
 /** Whether a value was never given: a stored 0 was. */
 export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === ''
 
+/** Whether a figure says the same in two forms: what was loaded as 5, or as "5.00", is typed as "5". */
+export const sameFigure = (one: unknown, other: unknown): boolean =>
+  !isMissing(one) && !isMissing(other) && toNumber(one) === toNumber(other)
+
 /** How many there are, where that is known: not knowing is not none. */
 export const ifKnown = (count: unknown, show: (count: unknown) => string): string =>
   isMissing(count) ? '--' : show(count)
@@ -72,20 +76,29 @@ export function orderedTone({ count, purchaseCount }: GoodsLine): Tone {
   return toNumber(count) === toNumber(purchaseCount) ? 'complete' : 'differs'
 }
 
-/** What a line's quantity costs at one of its prices, worked out once for each record. */
-function worthAt(price: 'price' | 'deliveryPrice' | 'stockCost') {
+/**
+ * What a line costs: the amount that it holds and sends. Where it holds none its quantity is multiplied with the price, once
+ * for each record.
+ */
+function worthAt(
+  price: 'price' | 'deliveryPrice' | 'outPrice' | 'inPrice' | 'stockCost',
+  amount?: 'amount' | 'deliveryAmount' | 'outAmount' | 'inAmount',
+) {
   const products = new WeakMap<GoodsLine, number>()
   return (line: GoodsLine): number => {
-    let amount = products.get(line)
-    if (amount === undefined) {
-      amount = $calculate.cheng(line[price], line.count)
-      products.set(line, amount)
+    if (amount && !isMissing(line[amount])) return toNumber(line[amount])
+    let product = products.get(line)
+    if (product === undefined) {
+      product = $calculate.cheng(line[price], line.count)
+      products.set(line, product)
     }
-    return amount
+    return product
   }
 }
-export const lineAmount = worthAt('price')
-export const deliveredAmount = worthAt('deliveryPrice')
+export const lineAmount = worthAt('price', 'amount')
+export const deliveredAmount = worthAt('deliveryPrice', 'deliveryAmount')
+export const returnedAmount = worthAt('outPrice', 'outAmount')
+export const receivedAmount = worthAt('inPrice', 'inAmount')
 export const stockWorth = worthAt('stockCost')
 
 /**

@@ -1,15 +1,17 @@
 import { $calculate } from '@/common/calculate'
 import type { GoodsLine } from '@/common/voucher'
+import { lineAmount } from './amounts'
+
+/** How many there are, as far as lines say it: by themselves, as gifts, in small units, and of those that were ordered. */
+const counts = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
 
 /**
- * Puts lines of one key together: the first takes the sums and keeps its place and its other fields. The quantity in
- * small units and the ordered one, where lines have them, go with the quantity. A line that `stands` by itself is put
- * into no earlier one; those that follow are put into it.
+ * Puts lines of one key together: the first takes the sums and keeps its place and its other fields. A line that `stands` by
+ * itself is put into no earlier one; those that follow are put into it.
  */
 export function mergeLines(
   lines: readonly GoodsLine[],
   key: (line: GoodsLine) => string,
-  sums: readonly ('count' | 'giftCount' | 'amount')[],
   stands: (line: GoodsLine) => boolean = () => false,
 ): GoodsLine[] {
   const merged: GoodsLine[] = []
@@ -21,8 +23,8 @@ export function mergeLines(
       merged.push(copy)
       firsts.set(key(line), copy)
     } else {
-      for (const field of sums) first[field] = $calculate.jia(first[field], line[field])
-      for (const field of ['totalCount', 'purchaseCount'] as const) {
+      first.amount = $calculate.jia(lineAmount(first), lineAmount(line))
+      for (const field of counts) {
         if (line[field] !== undefined) first[field] = $calculate.jia(first[field], line[field])
       }
     }

@@ -68,11 +68,11 @@ test('merged lines: the first takes the sums, keeps its place, and the screen it
   const lines: GoodsLine[] = [
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', name: 'first' },
     { goodsItemId: 'b', price: 5, count: '1', amount: '5.00' },
-    { goodsItemId: 'a', price: 5, count: '0.2', amount: '1.00', name: 'second' },
+    { goodsItemId: 'a', price: 5, count: '0.2', name: 'second' },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', productTime: '2026-01-01' },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', batchNo: 'B' },
   ]
-  expect(mergeLines(lines, sameStock, ['count', 'amount'])).toEqual([
+  expect(mergeLines(lines, sameStock)).toEqual([
     { goodsItemId: 'a', price: 5, count: 1.2, amount: 6, name: 'first' },
     lines[1],
     lines[3],

@@ -10,7 +10,7 @@ import type { LinePopup, Note } from '@/documents/goods/line-popup'
 import { ask, open } from '@/platform/dialogs'
 import { moved, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { isMissing, lineAmount, runningSum, type Tone } from '@/rules/amounts'
+import { lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import { bestMatch } from '@/rules/best-match'
 import { hasMovingLocations, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
@@ -281,11 +281,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
   get rowHeight(): number {
     return 160 + 38 * this.noteLines
   }
-  /** Whether a line costs the amount that it holds, and not its quantity at its price. */
-  readonly hasAmounts: boolean = false
-  /** What a line costs. An amount that a load has left out is worked out. */
+  /** What a line costs. */
   protected worth(line: GoodsLine): number {
-    return this.hasAmounts && !isMissing(line.amount) ? toNumber(line.amount) : lineAmount(line)
+    return lineAmount(line)
   }
   /** A line's three figures, under the heads. */
   lineFigures(line: GoodsLine): readonly [string, string, string] {

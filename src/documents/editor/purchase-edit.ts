@@ -59,8 +59,6 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return { stockValue: 'stockCount', hiddenSupplier: this.locked }
   }
 
-  override readonly hasAmounts = true
-
   priced(goods: GoodsLine): Partial<GoodsLine> {
     const price = priceByBasis(goods, priceBasis(this.settingForm))
     return { price, oldprice: price, salePrice2: goods.salePrice }

@@ -1,6 +1,6 @@
-import { toNumber } from '@/common/number-format'
+import { money, toNumber } from '@/common/number-format'
 import { agreePrice, agreeSmallUnits, amountOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
-import { type LineField, type LineOwner, LinePopup } from './line-popup'
+import { type LineField, type LineOwner, LinePopup, type PopupChoice } from './line-popup'
 
 /** The popup of a line that is bought, sold back or moved at a price: quantity, price and amount follow each other. */
 export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends LinePopup<Page> {
@@ -24,9 +24,21 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     this.changeAmount(changed)
   }
 
-  /** What the line's quantity costs. */
+  /**
+   * What the line's quantity costs. The same quantity at the same price leaves a typed amount as it was: its price may be a
+   * rounded one.
+   */
   protected changeAmount(changed: LineField): void {
-    if (changed !== 'amount') this.goodMsg.amount = amountOf(this.goodMsg.count, this.goodMsg.price)
+    if (changed === 'amount') return
+    const { goodMsg: line, held } = this
+    const isSame = (['count', 'price'] as const).every(field => toNumber(line[field]) === toNumber(held[field]))
+    line.amount = isSame && toNumber(held.amount) ? money(held.amount) : amountOf(line.count, line.price)
+  }
+
+  /** What has been typed before a choice belongs together with what that brings. */
+  override async choose(choice: PopupChoice): Promise<void> {
+    await super.choose(choice)
+    this.held = { ...this.goodMsg }
   }
 
   override settle(): void {

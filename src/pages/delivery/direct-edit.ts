@@ -137,8 +137,6 @@ export abstract class DirectEdit extends DocumentEditMixin {
     return `请检查商品${line.name},${word}数量不能大于${giver}库存数量`
   }
 
-  override readonly hasAmounts = true
-
   control(operation: LineOperation) {
     return new DirectLine(this, operation)
   }

@@ -183,7 +183,7 @@ test('a price stays as the centre or the batch gives it, until an amount is type
   const page = await ordered(await request())
   page.settingForm.deliveryOrderUpdateAmount = true
   const enter = (typed: Typed) => enterLine(page, page.tableData[0]!, typed)
-  page.editGood(0, { ...page.tableData[0], price: 1.2346 })
+  page.editGood(0, { ...page.tableData[0], price: 1.2346, count: 1, amount: '1.23' })
   await enter({ count: '3' })
   expect(page.tableData[0]).toMatchObject({ price: 1.2346, amount: '3.70' })
   await enter({ amount: ['1', ''] })

@@ -1,12 +1,12 @@
 import type { Parameters } from '@/common/http'
-import { amountFormat, countFormat, money, priceFormat } from '@/common/number-format'
+import { amountFormat, money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import { amount, type LineField, price } from '@/documents/goods/line-popup'
 import { type CardRow, field, madeBy, supplier } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
-import { amountOf, deliveredAmount, orderedTone, sum } from '@/rules/amounts'
+import { amountOf, deliveredAmount, orderedTone } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { SelectDocuments } from '@/select-model'
 import { documentNo } from '@/select-model/search-fields'
@@ -55,12 +55,11 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
   override priceKind() {
     return 'DELIVERY_PRICE' as const
   }
-  override lineFigures({ count, deliveryPrice, deliveryAmount }: GoodsLine) {
-    const kind = this.priceKind()
-    return [countFormat(count), priceFormat(deliveryPrice, kind), amountFormat(deliveryAmount, kind)] as const
+  protected override worth(line: GoodsLine) {
+    return deliveredAmount(line)
   }
-  override get totalAmount() {
-    return sum(this.tableData, deliveredAmount)
+  override lineFigures(line: GoodsLine) {
+    return super.lineFigures({ ...line, price: line.deliveryPrice })
   }
 }
 

@@ -41,8 +41,6 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return 1
   }
 
-  override readonly hasAmounts = true
-
   /** A centre delivers at prices of its own. */
   override priceKind(line?: GoodsLine) {
     return modeOf(line?.goodsDeliveryMode)?.value === BY_CENTRE ? 'DELIVERY_PRICE' : super.priceKind(line)
@@ -99,7 +97,6 @@ class CollectLine extends PricedPopup<CollectEdit> {
     this.centres = this.fetchCentres()
     if (this.isNew) Object.assign(line, startDelivery(line, this.page.setting('DeliveryModeSetting')))
     line.goodsDeliveryMode = modeOf(line.deliveryMode)?.value ?? line.goodsDeliveryMode
-    line.amount ||= 0
   }
 
   private get mode() {

@@ -35,7 +35,7 @@ export abstract class PurchaseOrder extends PurchaseEdit {
     if (!this.settingForm.purchaseOrderMerge) return this.tableData
     const decimals = Math.max(priceAccuracy(), 2)
     const key = ({ goodsItemId, price }: GoodsLine) => `${goodsItemId}-${money(price, decimals)}`
-    return mergeLines(this.tableData, key, ['count', 'amount'])
+    return mergeLines(this.tableData, key)
   }
 
   override get totals(): Note[] {

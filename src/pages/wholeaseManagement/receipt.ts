@@ -1,11 +1,11 @@
 import { DateHelper } from '@/common/date-helper'
-import { money, toNumber } from '@/common/number-format'
+import { money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { moved } from '@/platform/overlay'
 import { print_FeedLine, printable, setString, Uint8ArraysToUint8Array } from '@/printing/print'
 import { writeData } from '@/printing/print-queue'
 import { requirePrinter } from '@/printing/printer-link'
-import { sum } from '@/rules/amounts'
+import { lineAmount, sum } from '@/rules/amounts'
 
 /** What one kind of receipt says that others don't. */
 export interface ReceiptWords {
@@ -24,10 +24,12 @@ const HEADS = '品名/数量     赠送       单价       合计        '
 const FEED = 5
 
 /** A goods takes two lines: its name, as far as there is room for whole characters, and its figures beneath the heads. */
-function goodsLines({ code, name, count, giftCount, price, amount }: GoodsLine): string[] {
+function goodsLines(line: GoodsLine): string[] {
+  const { code, name, count, giftCount, price } = line
+  const worth = money(lineAmount(line))
   const [first = ''] = printable(code).split(',')
   const room = Math.floor((WIDTH - first.length - 2) / 2) - 1
-  const figures = [money(count).padEnd(14), money(giftCount).padEnd(11), money(price).padEnd(11), money(amount)]
+  const figures = [money(count).padEnd(14), money(giftCount).padEnd(11), money(price).padEnd(11), worth]
   return [`[${first}]${[...printable(name)].slice(0, Math.max(0, room)).join('')}`, figures.join(''), RULE]
 }
 
@@ -44,7 +46,7 @@ export function receiptOf(words: ReceiptWords, form: VoucherHeader, lines: reado
     HEADS,
     RULE,
     ...lines.flatMap(goodsLines),
-    `合计金额:${money(sum(lines, ({ amount }) => toNumber(amount)))}`,
+    `合计金额:${money(sum(lines, lineAmount))}`,
     RULE,
     `业务员:${printable(form.purchaseName)}`,
     `制单人:${printable(form.operatorName)}`,

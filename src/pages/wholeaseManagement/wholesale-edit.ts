@@ -148,17 +148,15 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   protected override isZero({ count, giftCount }: GoodsLine) {
     return toNumber(count) <= 0 && toNumber(giftCount) <= 0
   }
-  override readonly hasAmounts = true
   override lineUnit(line: GoodsLine) {
     const unit = super.lineUnit(line)
     return toNumber(line.giftCount) ? `${unit}[${countFormat(line.giftCount)}]` : unit
   }
   override get totals() {
     const count = sum(this.tableData, line => toNumber(line.count) + toNumber(line.giftCount))
-    const amount = sum(this.tableData, line => toNumber(line.amount))
     return [
       { label: '数量', text: countFormat(count) },
-      { label: '金额', text: amountFormat(amount, this.priceKind()) },
+      { label: '金额', text: amountFormat(this.totalAmount, this.priceKind()) },
     ]
   }
 

@@ -1,7 +1,7 @@
 import { $calculate, rounded } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
 import { amount, type LineField, LinePopup, type PopupField, price, quantity } from '@/documents/goods/line-popup'
-import { isSet } from '@/rules/amounts'
+import { isSet, sameFigure } from '@/rules/amounts'
 import { discountOf } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
@@ -60,7 +60,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     const typed = line[changed]
     for (const figure of figures) if (figure !== changed) Object.assign(line, { [figure]: held[figure] })
     // emptied, or put back: the others are as they were
-    if (!isSet(typed) || typed === held[changed]) return
+    if (!isSet(typed) || sameFigure(typed, held[changed])) return
     if (changed === 'discount') {
       if (toNumber(line.referPrice) === 0) return
       line.price = rounded($calculate.cheng(line.referPrice, $calculate.chu(typed, 100)), this.decimals)

@@ -126,7 +126,6 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   }
 
   override readonly hasLocations = false
-  override readonly hasAmounts = true
   override get totals() {
     return super.totals.map(total => ({ ...total, label: `${total.label}合计` }))
   }

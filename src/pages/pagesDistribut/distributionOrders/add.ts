@@ -5,7 +5,6 @@ import { untilNumbered } from '@/documents/editor/header-rows'
 import { warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
 import { amount, quantity } from '@/documents/goods/line-popup'
-import { sum } from '@/rules/amounts'
 import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
 
 const requests = {
@@ -67,10 +66,9 @@ export default class DistributionOrder extends DeliveryEdit {
   }
 
   override get totals() {
-    const total = sum(this.tableData, line => Number(line.amount) || 0)
     return [
       { label: '配送数量', text: countFormat(this.totalCount) },
-      { label: '配送金额', text: amountFormat(total, this.priceKind()) },
+      { label: '配送金额', text: amountFormat(this.totalAmount, this.priceKind()) },
     ]
   }
 

@@ -1,4 +1,3 @@
-import { $calculate } from '@/common/calculate'
 import { countFormat, money, priceFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
@@ -16,7 +15,7 @@ import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { askPurchasePrice } from '@/documents/editor/price-question'
 import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { Batches } from '@/documents/goods/batches'
-import { orderedTone, sum } from '@/rules/amounts'
+import { orderedTone, receivedAmount, returnedAmount, sum } from '@/rules/amounts'
 import { HighReturnLowAdvanceLine } from './controlGood'
 
 /** Goods that go back to a supplier at one price and come in again from him at another. */
@@ -72,7 +71,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
     return [countFormat(line.count), priceFormat(line.outPrice, null), priceFormat(line.inPrice, null)] as const
   }
   override moreFigures(line: GoodsLine) {
-    return [['', money(line.outAmount), money(line.inAmount)]] as const
+    return [['', money(returnedAmount(line)), money(receivedAmount(line))]] as const
   }
 
   override lineTone(line: GoodsLine) {
@@ -80,12 +79,10 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   }
 
   override get totals() {
-    const total = (price: 'outPrice' | 'inPrice') =>
-      money(sum(this.tableData, line => $calculate.cheng(line[price], line.count)))
     return [
       ...super.totals.slice(0, 1),
-      { label: '退货金额', text: total('outPrice') },
-      { label: '入库金额', text: total('inPrice') },
+      { label: '退货金额', text: money(sum(this.tableData, returnedAmount)) },
+      { label: '入库金额', text: money(sum(this.tableData, receivedAmount)) },
     ]
   }
 

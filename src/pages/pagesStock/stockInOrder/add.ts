@@ -98,7 +98,7 @@ export default class StockInOrder extends PurchaseEdit {
 
   protected override sentLines() {
     if (!this.settingForm.storeInOrderMerge) return this.tableData
-    return mergeLines(this.tableData, sameStock, ['count', 'giftCount', 'amount'])
+    return mergeLines(this.tableData, sameStock)
   }
 
   protected override taskDone() {

@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, money, toNumber } from '@/common/number-format'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
-import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { amountOf, isSet } from '@/rules/amounts'
 import type StockInOrder from './add'
 
@@ -41,15 +41,6 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
     super.start()
     // a load may leave the new price out where the goods keeps its old one
     this.goodMsg.salePrice2 ??= this.goodMsg.salePrice
-  }
-
-  /** Gifts and the new retail price leave an amount as it was typed, and so does the same quantity at the same price. */
-  protected override changeAmount(changed: LineField) {
-    if (changed !== 'count' && changed !== 'price') return
-    const { goodMsg: line, held } = this
-    const isSame = (['count', 'price'] as const).every(field => toNumber(line[field]) === toNumber(held[field]))
-    if (isSame && toNumber(held.amount)) line.amount = held.amount
-    else super.changeAmount(changed)
   }
 
   /** What was paid stays, in cents, whatever its price is rounded to. */

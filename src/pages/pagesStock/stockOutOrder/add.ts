@@ -79,7 +79,7 @@ export default class StockOutOrder extends PurchaseEdit {
   /** What comes from the receipt keeps a line of its own, which takes up the same goods added later. */
   protected override sentLines() {
     if (!this.settingForm.storeOutOrderMerge) return this.tableData
-    return mergeLines(this.tableData, sameStock, ['count', 'amount'], isReceived)
+    return mergeLines(this.tableData, sameStock, isReceived)
   }
 
   control(operation: LineOperation) {

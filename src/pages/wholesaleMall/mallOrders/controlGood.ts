@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
 import { amount, type LineField, LinePopup, type PopupField } from '@/documents/goods/line-popup'
-import { isMissing } from '@/rules/amounts'
+import { isMissing, sameFigure } from '@/rules/amounts'
 
 const counted = (label: string, key: LineField, typed: boolean): PopupField => ({
   key,
@@ -35,9 +35,9 @@ export class MallOrderLine extends LinePopup {
   /** Amounts keep every decimal. While a quantity is being typed anew, the price stays as it was. */
   protected override recompute(changed: LineField) {
     const line = this.goodMsg
-    if (String(line[changed]) === String(this.held[changed])) {
+    if (sameFigure(line[changed], this.held[changed])) {
       const { realAmount, avgPrice, giftAmount } = this.held
-      Object.assign(line, { realAmount, avgPrice, giftAmount })
+      Object.assign(line, { realAmount, avgPrice, giftAmount, [changed]: line[changed] })
       return
     }
     const { count, realAmount, avgPrice, shouldAmount } = line

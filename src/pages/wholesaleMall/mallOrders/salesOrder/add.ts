@@ -1,5 +1,5 @@
 import { $http, type ResponseEnvelope } from '@/common/http'
-import { amountFormat, priceFormat, toNumber } from '@/common/number-format'
+import { priceFormat, toNumber } from '@/common/number-format'
 import type {
   Action,
   GoodsLine,
@@ -146,9 +146,9 @@ export default class MallSale extends WholesaleEdit {
   override lineUnit({ unit = '', spec }: GoodsLine) {
     return spec ? `${unit}[${spec}]` : unit
   }
-  override lineFigures({ count, price, amount }: GoodsLine) {
-    const kind = this.priceKind()
-    return [priceFormat(count, null), priceFormat(price, kind), amountFormat(amount, kind)] as const
+  override lineFigures(line: GoodsLine) {
+    const [, ...worth] = super.lineFigures(line)
+    return [priceFormat(line.count, null), ...worth] as const
   }
   override get totals() {
     const [, ...worth] = super.totals
