@@ -7,10 +7,13 @@ useDesk()
 
 const families = Object.keys(import.meta.glob('./**/add.ts')).map(path => path.slice(2, -'/add.ts'.length))
 const line: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 1, count: 1, price: 1 }
+/** Settings that let all be typed; names with "__v_" are Vue's own. */
+const everything = new Proxy({}, { get: (_, name) => !String(name).startsWith('__v_') })
 
 test.each(families)('%s: whatever a colleague types into a line is seen before it is written over', async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof GoodsEntry)) return
+  page.settingForm = everything
   const popup = page.control({ item: line, type: 'edit', index: 0 })
   popup.start()
   // the count of pieces is another way to type the quantity
@@ -28,6 +31,9 @@ test.each<[folder: string, header: Record<string, unknown>]>([
   [`${adjustment}/vipPriceAdjust`, { merchants: [{ id: '111' }] }],
   ['marketing/goodsCode', { endTime: '20:00' }],
   ['other/tabEntry', { priceType: '2' }],
+  ['delivery/directTransfer', { centreBatchOut: 'BO' }],
+  ['storeAllocation/transfersDeliveryManage', { outBatchOut: 'BO' }],
+  ['storeAllocation/transfersCheckManage', { confirmState: 'FINISH' }],
 ])('%s: so is what he chooses in its header, by %o', async (folder, header) => {
   const { serverCopy } = await openEditor(folder)
   serverCopy.take({ voucher: {}, details: [] })

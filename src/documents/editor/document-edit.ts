@@ -181,7 +181,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   private showsKept = false
   /** Shows what was entered for a document that can't be changed any more, and how that stands by now. */
   async showKept(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
-    const fate = this.loading === 'failed' ? '无法打开' : this.mark[0]
+    const fate = this.loading === 'failed' ? '无法打开' : this.standing
     this.form = this.asItStands(form)
     this.tableData = lines
     this.loading = 'done'

@@ -7,8 +7,9 @@ import { type Draft, draftsOf, findDrafts } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
-import { answer, openEditor, say, useDesk } from '@/testing/desk'
+import { answer, openEditor, say, shown, useDesk } from '@/testing/desk'
 import { useKeptTexts } from '@/testing/kept-texts'
 import { DraftKeeper } from './draft-keeper'
 
@@ -253,6 +254,17 @@ describe('two people with the same document open', () => {
     expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['单据在上次保存后有变动', '4', '2'])
     await Promise.all([page.saveOrder('AUDIT'), say(true)])
     expect(page.mark[0]).toBe('已审核')
+  })
+
+  test('who approves too late sees it as the other one has approved it', async () => {
+    const [page, other] = await both()
+    await page.saveOrder('NOAUDIT')
+    const approved = page.saveOrder('AUDIT')
+    const question = await shown(QuestionDialog)
+    await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
+    question.end(true)
+    await approved
+    expect([overlay.toast, page.mark[0], page.state]).toEqual(['单据已审核，不能审核', '已审核', '3'])
   })
 
   test.each([

@@ -76,6 +76,7 @@ export const oneOf = (
 export const batchOut: HeaderRow = {
   label: '出库方式',
   field: 'batchOut',
+  beside: ['outBatchOut', 'centreBatchOut'],
   value: page => page.batches?.choiceText,
   shown: page => page.settingForm.settingBatchOut === 'XZ',
   async pick(page) {

@@ -41,7 +41,8 @@ export class ServerCopy {
 /** What users change in a line, whatever the document is. The rest, such as the stock, changes by itself. */
 const FIGURES: readonly (keyof GoodsLine)[] = [
   ...(['id', 'goodsItemId', 'count', 'giftCount', 'barCount', 'limitCount', 'vipLimitCount'] as const),
-  ...(['price', 'amount', 'realAmount', 'avgPrice', 'outPrice', 'inPrice', 'specialPrice', 'salePrice2'] as const),
+  ...(['price', 'amount', 'realAmount', 'avgPrice', 'specialPrice', 'salePrice2'] as const),
+  ...(['outPrice', 'outAmount', 'inPrice', 'inAmount'] as const),
   ...(['discount', 'discountRate', 'discountCount', 'pointVal', 'currentAmount', 'currentGiftAmount'] as const),
   ...(['confirmCount', 'confirmAmount', 'confirmUnitCount', 'totalCheckCount', 'unitCount', 'unitPrice'] as const),
   // what goods are bought in, and what that weighs
@@ -76,7 +77,7 @@ function fingerprint({ voucher, details }: VoucherLoadReply, { headerRows, setsP
   }
   // a row may show a part of its field only
   const fields = headerRows.flatMap(({ field, beside = [] }) => [field.split('.')[0]!, ...beside])
-  add(flattenEnums(voucher ?? {}), new Set(['state', ...fields]))
+  add(flattenEnums(voucher ?? {}), new Set(['state', 'confirmState', ...fields]))
   for (const line of lines) add(line, setsPrices ? ownFields(line) : FIGURES)
   return `${lines.length}/${sum}`
 }

@@ -130,6 +130,10 @@ export abstract class VoucherProtocol extends Edit {
 
   /** How the document stands, and the colour for it. */
   abstract get mark(): readonly [text: string | undefined, colour: string]
+  /** The same in a message, also where no mark is shown. */
+  protected get standing(): string | undefined {
+    return this.mark[0] ?? this.form.stateText
+  }
 
   /** Whether nothing more can be done to a document. */
   protected isClosed(header: VoucherHeader): boolean {
@@ -311,8 +315,9 @@ export abstract class VoucherProtocol extends Edit {
     }
     if (isRefused(reply)) {
       tellFailure(reply, '保存失败', 3000)
-      // somebody else may have been quicker
-      if (this.selectId) await this.lookAgain()
+      // somebody else may have been quicker: who has entered nothing sees what he has made of it
+      const now = this.selectId ? await this.lookAgain() : undefined
+      if (now && !this.unsaved && !this.serverCopy.isSame(now)) this.take(now, 'saved')
     } else if (action === 'AUDIT') {
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
@@ -336,7 +341,7 @@ export abstract class VoucherProtocol extends Edit {
   }
 
   private tellDone(action: Action): void {
-    toastSuccess(action === 'AUDIT' ? (this.mark[0] ?? this.form.stateText) : '保存成功')
+    toastSuccess(action === 'AUDIT' ? this.standing : '保存成功')
   }
 
   /** A saved document keeps its id from the first reply on: no second one is made of it, whatever fails next. */
@@ -371,7 +376,7 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Loads the document again and says how it stands. */
   private async lookUp(happening?: Happening): Promise<void> {
-    if (await this.init(happening)) toast(this.mark[0])
+    if (await this.init(happening)) toast(this.standing)
   }
 
   /** Whether the next decision on the document is this user's. */

@@ -293,6 +293,18 @@ test('a task that a colleague has finished can be taken up again with what was t
   expect(page.unsaved).toBe(false)
 })
 
+test.each([
+  ['单据采购入库', { content: { voucher: { handleState: { key: 'STORE_IN', text: '采购入库' } } } }],
+  ['单据无法打开', { status: 5000, success: false }],
+])('%s: what was typed for a task that nobody can take up again stays to be read', async (fate, reply) => {
+  const page = await begun()
+  await enterLine(page, page.tableData[0]!, { unitCount: '2' })
+  await desk.order('on', { path: '/update', reply, merge: true })
+  expect((await Promise.all([say(true), page.saveOrder('NOAUDIT')]))[0]).toBe(`${fate}，未保存的内容仅供查看`)
+  await page.toList()
+  expect([page.tableData[0]!.unitCount, page.unsaved, dialogs.length]).toEqual(['2', true, 0])
+})
+
 test.each<GoodsLine>([
   { unitCount: '3' },
   { supplierId: '2002' },

@@ -57,10 +57,11 @@ export class PurchaseTask extends DocumentTask {
     return true
   }
 
-  /** One that a colleague has finished can be taken up again. */
-  protected override async staysOpen({ handleState, handleStateText }: VoucherHeader = this.form): Promise<boolean> {
-    Object.assign(this.form, { handleState, handleStateText })
-    if (!this.handling.open) toastFailure(`单据${handleStateText}`, 3000)
+  /** One that a colleague has finished can be taken up again, until its goods have gone on. */
+  protected override async staysOpen(task?: VoucherHeader): Promise<boolean> {
+    if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
+    if (!task || !this.handling.mayMove) return super.staysOpen(task)
+    if (!this.handling.open) toastFailure(`单据${task.handleStateText}`, 3000)
     return this.handling.open
   }
 
