@@ -9,7 +9,7 @@ type Fields = Record<string, unknown>
 /** What the server has said of fields, as texts. */
 type Texts = Record<string, string | undefined>
 const textOf = (value: unknown): string | undefined =>
-  JSON.stringify(value, (_, part) => (typeof part === 'number' ? String(part) : part))
+  typeof value === 'object' ? JSON.stringify(value) : String(value ?? '') || undefined
 const copy = (fields: Fields): Texts =>
   Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, textOf(value)]))
 
