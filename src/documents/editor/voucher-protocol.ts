@@ -315,15 +315,20 @@ export abstract class VoucherProtocol extends Edit {
     }
     if (isRefused(reply)) {
       tellFailure(reply, '保存失败', 3000)
-      // somebody else may have been quicker: who has entered nothing sees what he has made of it
-      const now = this.selectId ? await this.lookAgain() : undefined
-      if (now && !this.unsaved && !this.serverCopy.isSame(now)) this.take(now, 'saved')
+      await this.afterRefusal()
     } else if (action === 'AUDIT') {
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
     } else if (!this.selectId) toastFailure(this.unanswered, 3000)
     else tellFailure(reply, '保存没有收到结果', 3000)
     return false
+  }
+
+  /** Follows a refused save or audit: somebody else may have been quicker. */
+  protected async afterRefusal(): Promise<void> {
+    const now = this.selectId ? await this.lookAgain() : undefined
+    // who has entered nothing sees what it has become
+    if (now && !this.unsaved && !this.serverCopy.isSame(now)) this.take(now, 'saved')
   }
 
   /** Takes over what the server made of a save or an audit; true when the document lies there as it is on the screen. */
@@ -426,6 +431,7 @@ export abstract class VoucherProtocol extends Edit {
     if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
       this.unconfirmed = false
       this.happened(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
+      if (own && progress?.code === -1) await this.afterRefusal()
       return false
     }
     if (this.selectId) await this.init('passedOn')

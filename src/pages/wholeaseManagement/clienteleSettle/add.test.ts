@@ -98,6 +98,9 @@ test('other days bring other documents, another customer none of the last', asyn
     Promise.all([page.selectDkRow(page.headerRows[1]!), answer(SelectClientele, { id: '0', name: '新客户' }), say(yes)])
   await choose(false)
   expect(page.form.customerId).toBe('5005')
+  // the same one, whose id comes as a number, is no other
+  await Promise.all([page.selectDkRow(page.headerRows[1]!), answer(SelectClientele, { id: 5005, name: '和平街食堂' })])
+  expect(lineOf(page, id).currentAmount).toBe('40')
   await choose(true)
   await page.goAdd()
   expect([page.hasEntry, page.tableData, overlay.toast]).toEqual([true, [], '当前时间未查询到单据'])

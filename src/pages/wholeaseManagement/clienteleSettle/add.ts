@@ -1,5 +1,6 @@
 import { DateHelper, today } from '@/common/date-helper'
 import { $http, contentOf, isDone, type ResponseEnvelope, reading } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import {
@@ -69,7 +70,7 @@ const customer: HeaderRow = {
     const row = await open(SelectClientele, { merchantId: form.merchantId })
     if (!row) return undefined
     const header = { customerId: row.id, customerName: row.name }
-    if (row.id === form.customerId) return { header }
+    if (sameId(row.id, form.customerId)) return { header }
     return { ask: tableData.length > 0 && '切换客户会清空单据明细，是否确认切换？', header, lines: [] }
   },
 }
@@ -159,11 +160,10 @@ export default class CustomerSettlement extends DocumentEditMixin {
     else await super.saveOrder(action)
   }
 
-  /** A refusal may mean that somebody else has settled the same sales. */
-  protected override async sendForm(...step: Parameters<DocumentEditMixin['sendForm']>): Promise<boolean> {
-    const carriedOn = await super.sendForm(...step)
-    if (!carriedOn && !this.unconfirmed && !this.left && !this.readonly) await this.renewLines()
-    return carriedOn
+  /** Somebody else may have settled the same sales. */
+  protected override async afterRefusal(): Promise<void> {
+    if (this.unsaved) await this.renewLines()
+    else await this.init()
   }
 
   // ---- where the lines come from: a look-up, or the saved settlement that they are of ----
@@ -212,10 +212,11 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   /** Reads once more where the lines come from. Documents of which nothing is open any more go, and are named. */
   private async renewLines(): Promise<void> {
-    const isOwn = !this.tableData[0]?.soughtFor
-    const now = isOwn ? await this.lookAgain() : contentOf(await reading('加载中', () => this.fetchOpen()))
-    const rows = now?.details
-    if (!rows || this.readonly) return
+    const stored = this.selectId ? await this.lookAgain() : undefined
+    if (this.selectId && !stored) return
+    const isSought = this.tableData[0]?.soughtFor
+    const rows = (isSought ? contentOf(await reading('加载中', () => this.fetchOpen())) : stored)?.details
+    if (!rows || this.left) return
     const open = new Map(rows.filter(row => !isSettled(row)).map(row => [idOf(row), row]))
     const settled = this.tableData.filter(line => !open.has(idOf(line)))
     const others = this.tableData.filter(line => open.has(idOf(line)))
