@@ -264,6 +264,8 @@ export interface GoodsLine
   adjustCount?: Numeric
   totalCount?: Numeric
   price?: Numeric
+  /** The price from before a batch has brought its own, until another one is typed. */
+  ownPrice?: Numeric
   amount?: Numeric
   /** What a mall has really charged for the line, and for one of it. */
   realAmount?: Numeric

@@ -36,7 +36,7 @@ export const batchField = (side: Side = '', field: BatchField) =>
 /** A line that names no batch any more, nor the day on which that was made. */
 export const withoutBatch = (line: GoodsLine, side?: Side): GoodsLine => ({
   ...line,
-  ...(line[batchField(side, 'batchNo')] && { productTime: '' }),
+  ...(line[batchField(side, 'batchNo')] && { productTime: '', ownPrice: undefined }),
   ...Object.fromEntries(batchFields.map(field => [batchField(side, field), ''])),
 })
 

@@ -57,7 +57,7 @@ test('the batches are those of the side that the goods leave, and stand under it
   const asked = await answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 4, price: 2.4 })
   await picked
   expect(asked).toMatchObject({ merchantId: '101', warehouseId: '1113' })
-  expect(line).toMatchObject({ centreBatchNo: 'PC7', price: 2.4 })
+  expect(line).toMatchObject({ centreBatchNo: 'PC7', price: 2.4, ownPrice: 1 })
   expect([line.batchNo, batches.refuse(line), batches.refuseSave(line)]).toEqual([undefined, '多了', '商品[饼干],多了'])
 })
 
@@ -146,6 +146,8 @@ test('with a batch goes what it has brought: its date, and its price, but not on
     { ...goods, batchNo: 'P1', count: '2', price: '9', amount: '18.00' },
     { ...goods, batchNo: 'P1', count: '2', price: 2.3456, purchasePrice: 0 },
     { ...goods, count: '2', price: 2.3456 },
+    // one of another document, whose price has followed its amount from quantity to quantity
+    { ...goods, batchNo: 'P1', count: '7', price: '2.3471', ownPrice: 5 },
   ]
   const header = { ...store, hasBatch: true, warehouseBatchOutWay: 'XJXC', batchOut: 'BO' }
   await page.apply({ header, lines, settings: { settingBatchOut: 'XZ', supPriceSetting: 'GOODS_FUTURE_PRICE' } })
@@ -155,6 +157,7 @@ test('with a batch goes what it has brought: its date, and its price, but not on
     { productTime: '', price: '9', amount: '18.00' },
     { productTime: '', price: 2.3456 },
     { productTime: '2026-01-01', price: 2.3456 },
+    { productTime: '', price: 5, amount: '35.00' },
   ]
   expect((await page.batches!.choose('CK', page.tableData))?.lines).toMatchObject(left)
   expect(linesMoved(page, '1113', '1111')).toMatchObject(left)

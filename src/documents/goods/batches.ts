@@ -110,14 +110,22 @@ export class Batches {
     })
     return { header: this.chosen(choice), ...(taken.some((line, at) => line !== lines[at]) && { lines: taken }) }
   }
-  /** A line that has lost its batch: the price that it had brought becomes that of a new line, and a typed one stays. */
+  /**
+   * A line that has lost its batch: the price that it had brought becomes the one from before, or that of a new line where a
+   * load says nothing of that. A typed one stays.
+   */
   repriced(bare: GoodsLine, line: GoodsLine): GoodsLine {
     const lost = this.of(line, 'batchNo') && !this.of(bare, 'batchNo')
-    if (!lost || this.terms.keepsPrice || !isBatchPrice(line, this.holder.placeOf(line).side)) return bare
-    const price = this.holder.startingPrice?.(bare)
+    if (!lost || this.terms.keepsPrice || !this.isPriced(line)) return bare
+    const price = line.ownPrice ?? this.holder.startingPrice?.(bare)
     // a loaded line may not know any other
     if (toNumber(price) === 0 || price === bare.price) return bare
     return { ...bare, price, amount: amountOf(bare.count, price) }
+  }
+
+  /** Whether a line's price is what its batch has cost. */
+  private isPriced(line: GoodsLine): boolean {
+    return !isMissing(line.ownPrice) || isBatchPrice(line, this.holder.placeOf(line).side)
   }
 
   /**
@@ -186,7 +194,10 @@ export class Batches {
         placeholder: '点击选择批次',
         must: this.must,
         pick: async () => {
-          if (await this.pick(line)) taken()
+          const ownPrice = this.isPriced(line) ? line.ownPrice : line.price
+          if (!(await this.pick(line))) return
+          taken()
+          if (!this.terms.keepsPrice) line.ownPrice = ownPrice
         },
       },
     ]

@@ -14,6 +14,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   protected override recompute(changed: LineField): void {
     const line = this.goodMsg
+    if (changed === 'price' || changed === 'amount') line.ownPrice = undefined
     if (this.smallUnit && changed === this.smallUnit) {
       const count = fromSmallUnits(line[this.smallUnit], line.ratio)
       if (count !== undefined) line.count = count
