@@ -1,6 +1,6 @@
-import { $http, isDone, sending } from '@/common/http'
+import { $http, isDone, sending, tellFailure } from '@/common/http'
 import { ask } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
+import { toastSuccess } from '@/platform/overlay'
 import type { VoucherProtocol } from './voucher-protocol'
 
 /**
@@ -12,6 +12,10 @@ export async function askPurchasePrice(page: VoucherProtocol): Promise<void> {
   if (page.left || form.state !== 'AUDIT' || !settingForm.storeInOrderChangePurchasePrice) return
   if (!(await ask('是否将本次明细中的商品采购进价调整为默认进货价'))) return
   const reply = await sending('加载中', () => $http.post('storeInOrders/saveAuditOrderByStoreIn', { orderId: form.id }))
-  if (reply?.message) toast(reply.message, 3000, isDone(reply) ? 'success' : 'failure')
-  if (!isDone(reply)) await askPurchasePrice(page)
+  if (isDone(reply)) {
+    if (reply?.message) toastSuccess(reply.message, 3000)
+    return
+  }
+  tellFailure(reply, '操作失败', 3000)
+  await askPurchasePrice(page)
 }
