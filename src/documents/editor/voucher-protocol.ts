@@ -261,8 +261,7 @@ export abstract class VoucherProtocol extends Edit {
       if (goesOn) this.serverCopy.take(now)
       return goesOn
     }
-    this.take(now, 'saved')
-    toast(CHANGED)
+    if (await this.init('saved')) toast(CHANGED)
     return false
   }
 
@@ -328,7 +327,7 @@ export abstract class VoucherProtocol extends Edit {
   protected async afterRefusal(): Promise<void> {
     const now = this.selectId ? await this.lookAgain() : undefined
     // who has entered nothing sees what it has become
-    if (now && !this.unsaved && !this.serverCopy.isSame(now)) this.take(now, 'saved')
+    if (now && !this.unsaved && !this.serverCopy.isSame(now)) await this.init('saved')
   }
 
   /** Takes over what the server made of a save or an audit; true when the document lies there as it is on the screen. */

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { $http } from '@/common/http'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -117,6 +118,17 @@ test('the materials of a loaded document need what their own warehouses ask for'
   const again = await filled()
   again.takeUp(header, page.tableData, false)
   await vi.waitFor(() => expect(again.tableData.map(line => again.lineNotes(line).length)).toEqual([0, 2]))
+})
+
+test('so do those that a colleague has put into it meanwhile', async () => {
+  const material = { goodsItemId: '1043', count: 2, warehouseId: '1111', warehouseName: '门店仓' }
+  const voucherType = 'SL_STOCK_GOODS_PROCESS'
+  const { id } = await desk.order('document', { voucherType, voucher: header, details: [material] })
+  const page = await filled([], id)
+  const details = [{ ...page.tableData[0], warehouseId: '1114', warehouseName: '周转仓' }]
+  await $http.postJSON('voucher/vouchers/create', { voucherType, voucher: page.form, details })
+  await page.saveOrder('NOAUDIT')
+  expect(page.tableData.map(line => page.lineNotes(line).length)).toEqual([2])
 })
 
 test('a material whose warehouse cannot be read is not entered', async () => {
