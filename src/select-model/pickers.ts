@@ -48,7 +48,7 @@ export const SelectMerchant = definePicker(
     refuses: refusesDisabled(errorState),
     text: (row: OrganisationRow, index) => ({
       head: numbered(index, row.no, row.name),
-      notes: [`${row.branchType?.text ?? ''}/${row.groupName ?? ''}`],
+      notes: [[row.branchType?.text, row.groupName].filter(Boolean).join('/')],
     }),
   }),
 )

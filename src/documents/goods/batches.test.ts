@@ -121,7 +121,8 @@ test.each<[folder: string, voucherType: string, header?: VoucherHeader, side?: '
   // the reply leaves out how the warehouse chooses: the document was saved with that
   const saved = await open('CK', 'BO', null)
   expect([saved.page.batches?.has(), saved.page.batches?.sent()]).toMatchObject([true, { [way(voucherType)]: 'BO' }])
-  // or it says nothing at all of that, and the warehouse has to be asked
+  // or it says nothing at all of that, and the warehouse has to be asked, whatever status stands beside its answer
+  await desk.order('on', { path: 'base/warehouses', reply: { status: 1 }, merge: true })
   expect((await open('CK', null, null)).page.batches?.has()).toBe(true)
   // as where the document was saved with a way of its own
   const own = await open('BO', 'BO', null)

@@ -1,4 +1,4 @@
-import { type PagedContent, read } from '@/common/http'
+import { byContent, type PagedContent, read } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { type DocumentRow, keyOf, type Place } from '@/common/voucher'
 import type { WarehouseRow } from '@/select-model'
@@ -18,7 +18,7 @@ export async function readWarehouse(
 ): Promise<Place | undefined> {
   const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
   const query = { orgId: source.merchantId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
-  const found = await read<PagedContent<WarehouseRow>>('base/warehouses', query)
+  const found = await read<PagedContent<WarehouseRow>>('base/warehouses', query, byContent)
   const row = found?.content?.find(row => sameId(row.id, warehouseId))
   if (row) return takeWarehouse(row)
   const warehouseBatchOutWay = source.warehouseBatchOutWay ?? keyOf(source.batchOutWay)
