@@ -115,6 +115,7 @@ test('where the cloud knows nothing of a goods, what was typed stays; nothing of
   }
   await type(page, 'price', '6')
   await type(page, 'unit', '包')
+  await desk.order('on', { path: 'searchGoodsClouds', merge: true, reply: { content: { price: '0.00' } } })
   expect(await look('6923450657720')).toEqual(['海盐苏打饼', '包', '6'])
   expect(await look('6923450657713')).toEqual(['青柠气泡水', '瓶', 5.5])
   expect(await look('6923450657720')).toEqual(['海盐苏打饼', '', ''])

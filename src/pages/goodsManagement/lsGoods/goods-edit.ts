@@ -187,7 +187,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       return
     }
     toastSuccess('查询成功')
-    await this.selectCloud(reply.content)
+    await this.selectCloud(plainZeros(reply.content, ['price']))
   }
   private async selectCloud(cloud: CloudGoods): Promise<void> {
     const another = Boolean(this.cloudGoods.barcode)
