@@ -295,6 +295,15 @@ describe('two people with the same document open', () => {
     expect((await drafts(1)).lines).toBe(2)
   })
 
+  test('nobody saves into an approval that a task is carrying out', async () => {
+    const [page, other] = await both()
+    page.editGood(-1, soap)
+    await desk.order('task', { on: 'audit', polls: 1 })
+    await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
+    expect((await Promise.all([say(true), page.saveOrder('NOAUDIT')]))[0]).toBe('单据已审核，未保存的内容仅供查看')
+    expect([await saves(), page.tableData.length]).toEqual([0, 2])
+  })
+
   test('without an answer to the look-up nothing is sent', async () => {
     const [page] = await both()
     page.editGood(-1, soap)

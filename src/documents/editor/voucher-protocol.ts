@@ -9,6 +9,7 @@ import {
   sending,
   tellFailure,
 } from '@/common/http'
+import { sameId } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import {
   type Action,
@@ -206,6 +207,12 @@ export abstract class VoucherProtocol extends Edit {
     this.lacksHandler = !header.purchaseId
   }
 
+  /** The task that works on the document, as long as its end hasn't been heard of. */
+  private taskOn({ taskId, asyncTaskId }: VoucherLoadReply): string | undefined {
+    const id = this.selectId && (taskId || asyncTaskId)
+    return id && !sameId(id, this.endedTask) ? id : undefined
+  }
+
   private take(content: VoucherLoadReply, happening: Happening): void {
     this.orderPrefix = content.orderPrefix ?? ''
     this.isMultiAudit = Boolean(content.isMultiAudit)
@@ -222,8 +229,8 @@ export abstract class VoucherProtocol extends Edit {
     this.loading = 'done'
     this.happened(happening)
 
-    const taskId = content.taskId || content.asyncTaskId
-    if (this.selectId && taskId && taskId !== this.endedTask) void this.followTask(taskId, 'AUDIT', !this.show)
+    const taskId = this.taskOn(content)
+    if (taskId) void this.followTask(taskId, 'AUDIT', !this.show)
     const exceptions = this.exceptions.in(content.exceptionDetails)
     if (exceptions && !this.readonly) void this.exceptions.show(exceptions)
   }
@@ -246,6 +253,12 @@ export abstract class VoucherProtocol extends Edit {
   protected async lookAgain(): Promise<VoucherLoadReply | undefined> {
     const reply = await reading('加载中', () => this.fetchVoucher())
     const now = contentOf(reply)
+    const taskId = now && !this.left && this.taskOn(now)
+    if (taskId) {
+      // what somebody else has begun changes it once more
+      await this.outcome(taskId)
+      return this.left ? undefined : this.lookAgain()
+    }
     const header = now?.details && now.voucher && flattenEnums(now.voucher)
     if (this.left || ((header || isRefused(reply)) && !(await this.staysOpen(header)))) return undefined
     if (!header) tellFailure(reply, '保存失败', 3000)
@@ -254,8 +267,9 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Looks a stored document up before anything is asked or sent: nobody writes over, or approves, what he hasn't seen. */
   protected async lookFirst(): Promise<boolean> {
-    const now = this.selectId ? await this.lookAgain() : undefined
-    if (!now || this.serverCopy.isSame(now)) return now !== undefined || !this.selectId
+    if (!this.selectId) return true
+    const now = await this.lookAgain()
+    if (!now || this.serverCopy.isSame(now)) return now !== undefined
     if (this.unsaved) {
       const goesOn = await ask(`${CHANGED}，是否以未保存的内容继续?`)
       if (goesOn) this.serverCopy.take(now)
@@ -397,13 +411,16 @@ export abstract class VoucherProtocol extends Edit {
 
   // ---- tasks of the server ----
 
+  protected override async outcome(taskId: string): Promise<TaskProgress | undefined> {
+    const progress = await super.outcome(taskId)
+    if (!this.left) Object.assign(this, { task: undefined, endedTask: taskId })
+    return progress
+  }
+
   /** Waits for a task; `own` is false for one that somebody else started and this user only watches. */
   private async followTask(taskId: string, action: Action, own = true): Promise<boolean> {
     const progress = await this.outcome(taskId)
-    if (this.left) return false
-    this.task = undefined
-    this.endedTask = taskId
-    return this.auditClose(progress, action, own)
+    return !this.left && this.auditClose(progress, action, own)
   }
 
   /** The end of a task; true when it carried the document on. */
