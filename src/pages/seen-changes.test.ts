@@ -18,9 +18,12 @@ test.each(families)('%s: whatever a colleague types into a line is seen before i
   popup.start()
   // the count of pieces is another way to type the quantity
   const typed = popup.figures.filter(({ key, typed }) => typed && key !== 'totalCount' && key !== 'adjustCount')
-  const stored = (changed: GoodsLine): VoucherLoadReply => ({ voucher: {}, details: [{ ...line, ...changed }] })
+  const stored = (changed: GoodsLine, stockCount = 3): VoucherLoadReply => {
+    const details = [{ ...line, stockCount, details: [{ stockCount }], ...changed }]
+    return { voucher: {}, details }
+  }
   page.serverCopy.take(stored({}))
-  expect(page.serverCopy.isSame(stored({ stockCount: 7 }))).toBe(true)
+  expect(page.serverCopy.isSame(stored({}, 7))).toBe(true)
   expect(typed.filter(({ key }) => page.serverCopy.isSame(stored({ [key]: '7351' })))).toEqual([])
 })
 

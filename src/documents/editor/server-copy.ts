@@ -48,14 +48,15 @@ const FIGURES: readonly (keyof GoodsLine)[] = [
   // what goods are bought in, and what that weighs
   ...(['purchaseUnit', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const),
   ...(['confirmUnitPrice', 'confirmPurchaseRatio', 'confirmGrossWeight', 'confirmTareWeight'] as const),
-  ...(['supplierId', 'centreId', 'goodsDeliveryMode', 'productTime', 'remark', 'warehouseId'] as const),
+  ...(['supplierId', 'centreId', 'goodsDeliveryMode', 'productTime', 'remark', 'warehouseId', 'hasStockUp'] as const),
   ...(['batchId', 'centreBatchId', 'outBatchId'] as const),
   ...(['locationId', 'centreLocationId', 'inLocationId', 'outLocationId'] as const),
 ]
 
 /** Where a document gives goods their prices, all that a line says is its own, but for the stock. */
-const ownFields = (line: GoodsLine) =>
-  Object.keys(line).filter(field => !/stock/i.test(field)) as readonly (keyof GoodsLine)[]
+const isOwn = (field: string) => !/stock/i.test(field)
+/** The same holds for the goods of a line that is a collection. */
+const ownPart = (field: string, value: unknown) => (isOwn(field) ? value : undefined)
 
 /** Tells whether a document lies on the server as it did before: a sum over what users can change of it, as texts. */
 function fingerprint({ voucher, details }: VoucherLoadReply, { headerRows, setsPrices }: Page): string {
@@ -71,13 +72,13 @@ function fingerprint({ voucher, details }: VoucherLoadReply, { headerRows, setsP
       const value = record[field as keyof typeof record] as unknown
       if (value == null) continue
       mix(at)
-      const text = typeof value === 'object' ? JSON.stringify(value) : String(value)
+      const text = typeof value === 'object' ? JSON.stringify(value, ownPart) : String(value)
       for (let sign = 0; sign < text.length; sign++) mix(text.charCodeAt(sign))
     }
   }
   // a row may show a part of its field only
   const fields = headerRows.flatMap(({ field, beside = [] }) => [field.split('.')[0]!, ...beside])
   add(flattenEnums(voucher ?? {}), new Set(['state', 'confirmState', ...fields]))
-  for (const line of lines) add(line, setsPrices ? ownFields(line) : FIGURES)
+  for (const line of lines) add(line, setsPrices ? Object.keys(line).filter(isOwn) : FIGURES)
   return `${lines.length}/${sum}`
 }
