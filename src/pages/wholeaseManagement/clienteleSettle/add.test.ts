@@ -165,6 +165,12 @@ test('what a colleague has settled whole goes, and is named; the rest can be set
   const [toldAgain] = await Promise.all([say(true), saved.saveOrder('NOAUDIT')])
   await saved.saveOrder('NOAUDIT')
   expect([toldAgain, saved.state, lineOf(saved, stays)]).toEqual([expect.stringContaining('已结清'), '2', undefined])
+
+  // the same when an approval is refused
+  const [rest] = saved.tableData
+  await settled({ [String(rest!.originOrderId)]: 20 })
+  const [toldAtLast] = await Promise.all([say(true), saved.saveOrder('AUDIT')])
+  expect([toldAtLast, saved.tableData]).toEqual([expect.stringContaining(rest!.name!), []])
 })
 
 test('a settlement that a colleague has approved meanwhile keeps what was typed', async () => {

@@ -160,10 +160,10 @@ export default class CustomerSettlement extends DocumentEditMixin {
     else await super.saveOrder(action)
   }
 
-  /** Somebody else may have settled the same sales. */
+  /** Somebody else may have settled the same sales, or approved this very settlement. */
   protected override async afterRefusal(): Promise<void> {
-    if (this.unsaved) await this.renewLines()
-    else await this.init()
+    if (!this.unsaved) await this.init()
+    if (!this.readonly && (this.unsaved || this.tableData.some(isSettled))) await this.renewLines()
   }
 
   // ---- where the lines come from: a look-up, or the saved settlement that they are of ----
