@@ -282,9 +282,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return 160 + 38 * this.noteLines
   }
   /** What a line costs. */
-  protected worth(line: GoodsLine): number {
-    return lineAmount(line)
-  }
+  protected readonly worth = lineAmount
   /** A line's three figures, under the heads. */
   lineFigures(line: GoodsLine): readonly [string, string, string] {
     const kind = this.priceKind(line)

@@ -55,9 +55,7 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
   override priceKind() {
     return 'DELIVERY_PRICE' as const
   }
-  protected override worth(line: GoodsLine) {
-    return deliveredAmount(line)
-  }
+  protected override readonly worth = deliveredAmount
   override lineFigures(line: GoodsLine) {
     return super.lineFigures({ ...line, price: line.deliveryPrice })
   }
