@@ -271,21 +271,24 @@ describe('two people with the same document open', () => {
     ['单据已审核', 'approves', 'before'],
     ['单据已审核', 'approves', 'under'],
     ['单据无法打开', 'deletes', 'before'],
+    ['单据已作废', 'voids', 'before'],
   ])('%s: what one enters stays to be read when the other %s it %s his save', async (fate, does, when) => {
     const [page, other] = await both()
     page.editGood(-1, soap)
     await drafts(1)
-    const end = () =>
-      does === 'deletes'
-        ? $http.delete(`voucher/vouchers/${other.selectId}`, { voucherType: 'SL_OTHER_IN' })
-        : Promise.all([other.saveOrder('AUDIT'), say(true)])
-    if (when === 'before') await end()
+    const voided = { content: { voucher: { state: { key: 'ZUOFEI' } } } }
+    const ends: Record<string, () => Promise<unknown>> = {
+      approves: () => Promise.all([other.saveOrder('AUDIT'), say(true)]),
+      deletes: () => $http.delete(`voucher/vouchers/${other.selectId}`, { voucherType: 'SL_OTHER_IN' }),
+      voids: () => desk.order('on', { path: '/update', reply: voided, merge: true }),
+    }
+    if (when === 'before') await ends[does]!()
     else await desk.order('on', { method: 'POST', path: 'vouchers/create', delay: 300 })
     const saved = page.saveOrder('NOAUDIT')
     if (when === 'under') {
       // by then the document has been looked up
       await vi.waitFor(async () => expect(await saves()).toBe(1))
-      await end()
+      await ends[does]!()
     }
     expect(await say(true)).toBe(`${fate}，未保存的内容仅供查看`)
     await saved

@@ -143,10 +143,10 @@ export abstract class VoucherProtocol extends Edit {
 
   /**
    * Whether a document can't be changed as it stands. Before it is closed a decision may keep it: the next one is due, or it
-   * was sent back and is to be recalled first.
+   * was sent back and is to be recalled first. The office may have made it void.
    */
   private isFinal(header: VoucherHeader): boolean {
-    return ['REVIEW', 'REJECT'].includes(keyOf(header.state)) || this.isClosed(header)
+    return ['REVIEW', 'REJECT', 'ZUOFEI'].includes(keyOf(header.state)) || this.isClosed(header)
   }
 
   /** Decides the editor's state, from what happened and from whether the document was opened to view. */
