@@ -32,10 +32,11 @@ export class HighReturnLowAdvanceLine extends PricedPopup {
   override start() {
     const line = this.goodMsg
     if (this.isNew) line.salePrice2 = line.salePrice
-    for (const [price] of sides) {
+    for (const [price, amount] of sides) {
       // a saved price of 0 is one
       const missing = !isSet(line[price]) && (this.isNew || line[price] !== 0)
       if (missing) line[price] = priceByBasis(line, priceBasis(this.page.settingForm))
+      if (toNumber(line.count)) line[amount] ??= amountOf(line.count, line[price])
     }
   }
 
