@@ -358,8 +358,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
         state: 'NOAUDIT',
         ...this.extras(),
       },
-      details: this.sentLines().map(line => {
-        const sent = { ...line }
+      // what a line cost before it had its batch is the app's own business
+      details: this.sentLines().map(({ ownPrice, ...line }) => {
+        const sent: GoodsLine = line
         if (sent.goodsType) sent.goodsType = keyOf(sent.goodsType)
         for (const figure of this.numbers) if (sent[figure]) sent[figure] = toNumber(sent[figure])
         return sent
