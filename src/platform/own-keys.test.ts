@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type Dialog, dialogs } from './dialogs'
+import { showMask } from './overlay'
 import { staysBeneath, textCame } from './own-keys'
 import { watchStrayScans } from './stray-scans'
 
@@ -119,6 +120,14 @@ test('what was typed while a popup was on its way is meant for it, unless it is 
   type('400:7')
   open(3000)
   expect([figure, field.value]).toEqual(['', ''])
+
+  // nor does one become a code that was confirmed before its popup came
+  dialogs.pop()
+  const ended = showMask('')
+  type('400:5⏎')
+  ended()
+  open(10)
+  expect([codes, field.value, figure]).toEqual([[], '', ''])
 
   for (const [head, rest] of [
     ['69011', '00⏎'],

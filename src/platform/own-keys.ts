@@ -60,12 +60,17 @@ function put(field: HTMLTextAreaElement, text: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** Takes an Enter, unless it ends a code. One right after another is a bounce, or the second of CR and LF. */
-function enter(at: number, repeats = false): boolean {
+/**
+ * Takes an Enter, unless it ends a code. One right after another is a bounce, or the second of CR and LF. A figure that is
+ * confirmed during a wait is dropped: its popup hasn't been seen yet.
+ */
+function enter(at: number, field?: HTMLTextAreaElement, repeats = false): boolean {
   const { text, last, isCode } = run
+  const waits = overlay.masks.length > 0
   run = begin(at)
-  if (!isOverlaid() || (isCode && at - last < HANGS)) return false
-  if (!repeats && (text || at - last >= NEXT_KEY)) keypad()?.press('enter')
+  if (!(isOverlaid() || waits) || (isCode && at - last < HANGS)) return false
+  if (waits && text && field) put(field, '')
+  else if (!repeats && (text || at - last >= NEXT_KEY)) keypad()?.press('enter')
   return true
 }
 
@@ -84,7 +89,7 @@ claims.key = event => {
   const isOurs = field ?? (!takesText(target) && keypad())
   if (!isOurs || event.isComposing || event.keyCode === 229) return false
   let isTaken = isCovered()
-  if (key === 'Enter') isTaken = enter(at, repeat)
+  if (key === 'Enter') isTaken = enter(at, field, repeat)
   else if (key === 'Backspace') keypad()?.press('delete')
   else if (key.length > 1) return false
   // one that is held down counts once
@@ -108,7 +113,7 @@ export function textCame(event: InputEvent | CompositionEvent): void {
   if (isCovered() && type === 'compositionend') put(field, '')
   for (const sign of data) {
     if (!/[\r\n]/.test(sign)) take(sign, at, field)
-    else if (!enter(at) && isCovered()) put(field, field.value + sign)
+    else if (!enter(at, field) && isCovered()) put(field, field.value + sign)
   }
 }
 
