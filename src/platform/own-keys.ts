@@ -1,5 +1,5 @@
 import { dialogs, isOverlaid } from './dialogs'
-import { overlay } from './overlay'
+import { overlay, toastFailure } from './overlay'
 import { claims, NEXT_KEY, SHORTEST_BARCODE, SHORTEST_CODE, takesText } from './stray-scans'
 
 /** A scanner's keys follow one another faster than anybody types. */
@@ -62,15 +62,17 @@ function put(field: HTMLTextAreaElement, text: string): void {
 
 /**
  * Takes an Enter, unless it ends a code. One right after another is a bounce, or the second of CR and LF. A figure that is
- * confirmed during a wait is dropped: its popup hasn't been seen yet.
+ * confirmed during a wait isn't taken: its popup hasn't been seen yet.
  */
 function enter(at: number, field?: HTMLTextAreaElement, repeats = false): boolean {
   const { text, last, isCode } = run
   const waits = overlay.masks.length > 0
   run = begin(at)
   if (!(isOverlaid() || waits) || (isCode && at - last < HANGS)) return false
-  if (waits && text && field) put(field, '')
-  else if (!repeats && (text || at - last >= NEXT_KEY)) keypad()?.press('enter')
+  if (waits && text && field) {
+    toastFailure(`未录入${text}`, 3000)
+    put(field, '')
+  } else if (!repeats && (text || at - last >= NEXT_KEY)) keypad()?.press('enter')
   return true
 }
 
