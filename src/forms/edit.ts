@@ -102,10 +102,14 @@ export abstract class Edit extends Behaviour {
     return reply
   }
 
-  /** Waits for the outcome of a task, which holds everything until `task` is emptied; nothing when none is to be had. */
-  protected outcome(taskId: string): Promise<TaskProgress | undefined> {
+  /** The task of which the end was heard last: a load may still name it. */
+  protected endedTask = ''
+  /** Waits for the outcome of a task, which holds everything until then; nothing comes when none is to be had. */
+  protected async outcome(taskId: string): Promise<TaskProgress | undefined> {
     this.task = new ServerTask(taskId)
-    return this.task.outcome(() => !this.left)
+    const progress = await this.task.outcome(() => !this.left)
+    Object.assign(this, { task: undefined, endedTask: taskId })
+    return progress
   }
 
   // ---- leaving ----

@@ -194,7 +194,6 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     this.unconfirmed = this.isNew
     const { code, msg, isClose } = (await this.outcome(String(taskId))) ?? {}
     if (this.left) return
-    this.task = undefined
     if (code === 2 || code === -1) this.unconfirmed = false
     if (code === 2) toastSuccess(done ?? (msg || '保存成功'))
     if (code === 2 || isClose) this.leave()

@@ -12,7 +12,6 @@ type Page = Pick<VoucherProtocol, 'headerRows' | 'setsPrices'>
 export class ServerCopy {
   /** Its fingerprint; empty when it isn't known. */
   base = ''
-  private reads = 0
 
   constructor(
     private readonly page: Page,
@@ -21,16 +20,15 @@ export class ServerCopy {
 
   /** The user has seen it like this. */
   take(content: VoucherLoadReply): void {
-    this.reads++
     this.base = fingerprint(content, this.page)
   }
 
   /** Asks for it after a save that no load follows. */
   async read(): Promise<void> {
     this.base = ''
-    const read = ++this.reads
     const content = contentOf(await settled(this.fetch()))
-    if (content && read === this.reads) this.take(content)
+    // it may have been loaded meanwhile
+    if (content && !this.base) this.take(content)
   }
 
   isSame(content: VoucherLoadReply): boolean {

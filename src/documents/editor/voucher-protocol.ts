@@ -93,7 +93,6 @@ export abstract class VoucherProtocol extends Edit {
   readonly setsPrices: boolean = false
   /** The server knows of no handler: one can still be chosen, whatever else is final. */
   lacksHandler = false
-  private endedTask = ''
 
   constructor(
     protected readonly screen: Screen,
@@ -141,10 +140,7 @@ export abstract class VoucherProtocol extends Edit {
     return keyOf(header.state) === 'AUDIT'
   }
 
-  /**
-   * Whether a document can't be changed as it stands. Before it is closed a decision may keep it: the next one is due, or it
-   * was sent back and is to be recalled first. The office may have made it void.
-   */
+  /** Whether a document can't be changed as it stands: it is closed or void, the next decision is due, or it is to be recalled. */
   private isFinal(header: VoucherHeader): boolean {
     return ['REVIEW', 'REJECT', 'ZUOFEI'].includes(keyOf(header.state)) || this.isClosed(header)
   }
@@ -254,13 +250,12 @@ export abstract class VoucherProtocol extends Edit {
     const reply = await reading('加载中', () => this.fetchVoucher())
     const now = contentOf(reply)
     const taskId = now && !this.left && this.taskOn(now)
-    if (taskId) {
-      // what somebody else has begun changes it once more
-      await this.outcome(taskId)
-      return this.left ? undefined : this.lookAgain()
-    }
+    // what somebody else has begun changes it once more
+    if (taskId) await this.outcome(taskId)
+    if (this.left) return undefined
+    if (taskId) return this.lookAgain()
     const header = now?.details && now.voucher && flattenEnums(now.voucher)
-    if (this.left || ((header || isRefused(reply)) && !(await this.staysOpen(header)))) return undefined
+    if ((header || isRefused(reply)) && !(await this.staysOpen(header))) return undefined
     if (!header) tellFailure(reply, '保存失败', 3000)
     return header && now
   }
@@ -270,13 +265,10 @@ export abstract class VoucherProtocol extends Edit {
     if (!this.selectId) return true
     const now = await this.lookAgain()
     if (!now || this.serverCopy.isSame(now)) return now !== undefined
-    if (this.unsaved) {
-      const goesOn = await ask(`${CHANGED}，是否以未保存的内容继续?`)
-      if (goesOn) this.serverCopy.take(now)
-      return goesOn
-    }
-    if (await this.init('saved')) toast(CHANGED)
-    return false
+    const goesOn = this.unsaved && (await ask(`${CHANGED}，是否以未保存的内容继续?`))
+    if (goesOn) this.serverCopy.take(now)
+    else if (!this.unsaved && (await this.init('saved'))) toast(CHANGED)
+    return goesOn
   }
 
   // ---- saving and approving ----
@@ -327,8 +319,9 @@ export abstract class VoucherProtocol extends Edit {
       return asyncTaskId ? this.followTask(asyncTaskId, action) : this.accepted(reply, action)
     }
     if (isRefused(reply)) {
-      tellFailure(reply, '保存失败', 3000)
+      // the reason is said last, and stays to be read
       await this.afterRefusal()
+      tellFailure(reply, '保存失败', 3000)
     } else if (action === 'AUDIT') {
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
@@ -339,9 +332,7 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Follows a refused save or audit: somebody else may have been quicker. */
   protected async afterRefusal(): Promise<void> {
-    const now = this.selectId ? await this.lookAgain() : undefined
-    // who has entered nothing sees what it has become
-    if (now && !this.unsaved && !this.serverCopy.isSame(now)) await this.init('saved')
+    if (this.selectId) await (this.unsaved ? this.lookAgain() : this.lookFirst())
   }
 
   /** Takes over what the server made of a save or an audit; true when the document lies there as it is on the screen. */
@@ -410,12 +401,6 @@ export abstract class VoucherProtocol extends Edit {
   }
 
   // ---- tasks of the server ----
-
-  protected override async outcome(taskId: string): Promise<TaskProgress | undefined> {
-    const progress = await super.outcome(taskId)
-    if (!this.left) Object.assign(this, { task: undefined, endedTask: taskId })
-    return progress
-  }
 
   /** Waits for a task; `own` is false for one that somebody else started and this user only watches. */
   private async followTask(taskId: string, action: Action, own = true): Promise<boolean> {
