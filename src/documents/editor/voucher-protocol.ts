@@ -432,7 +432,10 @@ export abstract class VoucherProtocol extends Edit {
     if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
       this.unconfirmed = false
       this.happened(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
-      if (own && progress?.code === -1) await this.afterRefusal()
+      if (own && progress?.code === -1) {
+        await this.afterRefusal()
+        tellFailure({ message: progress.msg }, '保存失败', 3000)
+      }
       return false
     }
     if (this.selectId) await this.init('passedOn')

@@ -59,20 +59,27 @@ test('what another warehouse held limits no line', async () => {
   expect(shown()).toEqual([['', '盒[1]']])
 })
 
-test('what is entered stays to be read when a colleague approves it while the save runs', async () => {
-  const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', type: 'ADDSTORE' }
-  const details = [{ goodsItemId: '1041', count: 1 }]
-  const { id } = await desk.order('document', { voucherType: 'SL_STORE_ADJUST', voucher, details })
-  const page = await openEditor<StockAdjust>('stockManagament/stockAdjust', { id })
-  await page.init()
-  page.editGood(0, { ...page.tableData[0], count: '4' })
-  const failed = { status: 2000, content: { code: -1, msg: '单据已审核，不能修改' } }
-  await desk.order('on', { path: 'fetchTaskProcess', reply: failed, delay: 300 })
-  const saved = page.saveOrder('NOAUDIT')
-  await vi.waitFor(() => expect(page.task).toBeDefined())
-  const reply = { content: { storeOutInOrder: { state: { key: 'AUDIT' } } } }
-  await desk.order('on', { path: 'storeAdjustOrders/create', reply, merge: true })
-  expect(await say(true)).toBe('单据已审核，未保存的内容仅供查看')
-  await saved
-  expect([page.state, page.tableData[0]?.count]).toEqual(['3', '4'])
-})
+test.each([
+  ['NOAUDIT', '4'],
+  ['AUDIT', 1],
+] as const)(
+  '%s: a colleague who approves it while the task runs is seen, and nothing entered is lost',
+  async (action, count) => {
+    const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', type: 'ADDSTORE' }
+    const details = [{ goodsItemId: '1041', count: 1 }]
+    const { id } = await desk.order('document', { voucherType: 'SL_STORE_ADJUST', voucher, details })
+    const page = await openEditor<StockAdjust>('stockManagament/stockAdjust', { id })
+    await page.init()
+    if (action === 'NOAUDIT') page.editGood(0, { ...page.tableData[0], count })
+    const failed = { status: 2000, content: { code: -1, msg: '单据已审核，不能修改' } }
+    await desk.order('on', { path: 'fetchTaskProcess', reply: failed, delay: 300 })
+    const sent = page.saveOrder(action)
+    if (action === 'AUDIT') await say(true)
+    await vi.waitFor(() => expect(page.task).toBeDefined())
+    const reply = { content: { storeOutInOrder: { state: { key: 'AUDIT' } } } }
+    await desk.order('on', { path: 'storeAdjustOrders/create', reply, merge: true, times: 2 })
+    if (action === 'NOAUDIT') expect(await say(true)).toBe('单据已审核，未保存的内容仅供查看')
+    await sent
+    expect([page.state, page.tableData[0]?.count, overlay.toast]).toEqual(['3', count, failed.content.msg])
+  },
+)
