@@ -118,9 +118,18 @@ export async function bench({ browser, address }) {
     stored.push(await storeLine(page))
   }
 
-  const [begun, sent] = [/\/update\?/, /\/create$/].map(path => page.waitForRequest(path).then(() => performance.now()))
+  await page.evaluate(() => {
+    const { fetch } = window
+    window.asked = []
+    window.fetch = (...request) => {
+      window.asked.push(performance.now())
+      return fetch(...request)
+    }
+  })
+  const saved = page.waitForResponse(/\/create$/)
   await page.getByRole('button', { name: '保存单据' }).click()
-  const looked = (await sent) - (await begun)
+  await saved
+  const [looked, sent] = await page.evaluate(() => window.asked)
 
   await page.context().close()
 
@@ -128,7 +137,7 @@ export async function bench({ browser, address }) {
   console.log(`\nWith the processor slowed ${SLOWER} times`)
   row(`a line stored among ${LINES}`, median(stored), 33)
   row('from the reply to a scan to the open popup', median(opened), 33)
-  row(`looked up before a save, ${LINES} lines`, looked, 500)
+  row(`looked up before a save, ${LINES} lines`, sent - looked, 500)
   row(`a frame while ${documents} documents are scrolled`, median(frames), 17)
   row('  the slowest in twenty', sorted(frames)[Math.floor(frames.length * 0.95)], 17)
 }
