@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
+import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
@@ -198,4 +199,11 @@ test('a return with a number keeps its sides; more than 500 lines are too many f
   expect(isOpen('经手人')).toBe(true)
   await page.saveOrder('NOAUDIT')
   expect(labels.filter(isOpen)).toEqual(['配送日期', '取货信息'])
+
+  // also after a first save that only reports changed goods
+  const other = await begun('directBack', { ...header, purchaseId: '3001' })
+  await other.apply({ lines: lines(2) })
+  await desk.order('exceptions', { dels: 1 })
+  await Promise.all([other.saveOrder('NOAUDIT'), answer(DkCkOdGoods)])
+  expect([Boolean(other.selectId), row(other, '经手人').enabled?.(other)]).toEqual([true, false])
 })
