@@ -20,6 +20,10 @@ export const ifKnown = (count: unknown, show: (count: unknown) => string): strin
 export const stockInUnits = (small: unknown, ratio: unknown): string =>
   ifKnown(small, () => money($calculate.chu(small, toNumber(ratio) || 1)))
 
+export const countOf = ({ count }: GoodsLine): number => toNumber(count)
+/** How many there are with those that are given. */
+export const countWithGifts = ({ count, giftCount }: GoodsLine): number => toNumber(count) + toNumber(giftCount)
+
 /** Whether a line has received a quantity, be it as a gift. */
 export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
 

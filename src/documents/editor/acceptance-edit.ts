@@ -1,5 +1,5 @@
 import { toNumber } from '@/common/number-format'
-import type { Action, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
+import type { Action, GoodsLine, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
 import { DocumentEditMixin } from './document-edit'
 import { sendStep } from './further-step'
 import { shownOnly } from './header-rows'
@@ -12,6 +12,9 @@ export const acceptanceMarks: Record<string, readonly [string, string]> = {
   FINISH: ['已验收', 'var(--good)'],
 }
 
+/** How much of a line has come. */
+export const acceptedCount = ({ confirmCount }: GoodsLine): number => toNumber(confirmCount)
+
 /** What the sender has said of his delivery. */
 export const given: typeof shownOnly = (label, field, more) => shownOnly(label, field, { must: true, ...more })
 
@@ -22,6 +25,7 @@ export const given: typeof shownOnly = (label, field, more) => shownOnly(label, 
 export abstract class AcceptanceEdit extends DocumentEditMixin {
   override readonly showsDate = true
   override readonly hasGivenLines = true
+  protected override readonly counted = acceptedCount
   /** They were sent, and are the sender's. */
   override readonly exceptionGoods = 'tell'
 

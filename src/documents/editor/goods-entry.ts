@@ -10,7 +10,7 @@ import type { LinePopup, Note } from '@/documents/goods/line-popup'
 import { ask, open } from '@/platform/dialogs'
 import { moved, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { lineAmount, runningSum, type Tone } from '@/rules/amounts'
+import { countOf, lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import { bestMatch } from '@/rules/best-match'
 import { hasMovingLocations, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
@@ -281,7 +281,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   get rowHeight(): number {
     return 160 + 38 * this.noteLines
   }
-  /** What a line costs. */
+  /** How many a line counts for, and what it costs. */
+  protected readonly counted = countOf
   protected readonly worth = lineAmount
   /** A line's three figures, under the heads. */
   lineFigures(line: GoodsLine): readonly [string, string, string] {
@@ -319,7 +320,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   lineTone(_line: GoodsLine): Tone | 'refund' | '' {
     return ''
   }
-  private readonly counts = runningSum<GoodsLine>(line => toNumber(line.count))
+  private readonly counts = runningSum<GoodsLine>(line => this.counted(line))
   private readonly amounts = runningSum<GoodsLine>(line => this.worth(line))
   get totalCount(): number {
     return this.counts(this.tableData)

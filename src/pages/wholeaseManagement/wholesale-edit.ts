@@ -1,11 +1,11 @@
 import { type Parameters, type ResponseEnvelope, read, reading } from '@/common/http'
 import { idKey, sameId } from '@/common/ids'
-import { amountFormat, countFormat, type Numeric, toNumber } from '@/common/number-format'
+import { countFormat, type Numeric, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, TaskProgress, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { type HeaderRow, shownOnly } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
-import { isMissing, sum } from '@/rules/amounts'
+import { countWithGifts, isMissing } from '@/rules/amounts'
 import { SelectClientele, SelectSalesmans } from '@/select-model'
 import { type CustomerPlan, type PlanReply, planFrom, planPrices } from './plan-prices'
 import { printReceipt, type ReceiptWords } from './receipt'
@@ -145,19 +145,13 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   // ---- lines ----
 
+  protected override readonly counted = countWithGifts
   protected override isZero({ count, giftCount }: GoodsLine) {
     return toNumber(count) <= 0 && toNumber(giftCount) <= 0
   }
   override lineUnit(line: GoodsLine) {
     const unit = super.lineUnit(line)
     return toNumber(line.giftCount) ? `${unit}[${countFormat(line.giftCount)}]` : unit
-  }
-  override get totals() {
-    const count = sum(this.tableData, line => toNumber(line.count) + toNumber(line.giftCount))
-    return [
-      { label: '数量', text: countFormat(count) },
-      { label: '金额', text: amountFormat(this.totalAmount, this.priceKind()) },
-    ]
   }
 
   /** What its receipt says that others don't, where it has one. */

@@ -6,7 +6,6 @@ import { attachments, date, type HeaderRow, handler, remark, untilNumbered } fro
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { sources, sourcesText } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
-import { runningSum } from '@/rules/amounts'
 import { AcceptedLine } from './controlGood'
 import { pickTasks, tasksIn } from './tasks'
 
@@ -128,12 +127,9 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     return isAccepted(line) ? '' : 'missing'
   }
 
-  private readonly came = runningSum<GoodsLine>(line => toNumber(line.confirmUnitCount))
-  private readonly worthIs = runningSum<GoodsLine>(line => toNumber(line.confirmAmount))
+  protected override readonly counted = ({ confirmUnitCount }: GoodsLine) => toNumber(confirmUnitCount)
+  protected override readonly worth = ({ confirmAmount }: GoodsLine) => toNumber(confirmAmount)
   override get totals() {
-    return [
-      { label: '验收数量', text: countFormat(this.came(this.tableData)) },
-      { label: '验收金额', text: amountFormat(this.worthIs(this.tableData), this.priceKind()) },
-    ]
+    return super.totals.map(total => ({ ...total, label: `验收${total.label}` }))
   }
 }

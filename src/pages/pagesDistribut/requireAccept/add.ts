@@ -1,5 +1,5 @@
 import { DateHelper } from '@/common/date-helper'
-import { countFormat, toNumber } from '@/common/number-format'
+import { countFormat } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherSaveBody } from '@/common/voucher'
 import { AcceptanceEdit, given } from '@/documents/editor/acceptance-edit'
 import type { Check } from '@/documents/editor/document-edit'
@@ -10,7 +10,7 @@ import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { inSmallUnits } from '@/documents/goods/small-units'
 import { ask } from '@/platform/dialogs'
-import { smallUnits, sum } from '@/rules/amounts'
+import { smallUnits } from '@/rules/amounts'
 import { locationMark } from '@/rules/locations'
 
 /** A store takes in what its centre has sent. */
@@ -85,7 +85,7 @@ export default class Acceptance extends AcceptanceEdit {
     return ''
   }
   override get totals() {
-    return [{ label: '数量合计', text: countFormat(sum(this.tableData, line => toNumber(line.confirmCount))) }]
+    return [{ label: '数量合计', text: countFormat(this.totalCount) }]
   }
 
   control(operation: LineOperation) {

@@ -5,7 +5,7 @@ import { attachments, costs, date, handler, priceSetting, remark, supplier } fro
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { askPurchasePrice } from '@/documents/editor/price-question'
 import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
-import { hasQuantity, orderedTone, sum } from '@/rules/amounts'
+import { countWithGifts, hasQuantity, orderedTone } from '@/rules/amounts'
 import { mergeLines, sameStock } from '@/rules/merging'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { buyFrom } from '@/select-model'
@@ -88,9 +88,7 @@ export default class StockInOrder extends PurchaseEdit {
 
   // ---- lines ----
 
-  override get totalCount() {
-    return sum(this.tableData, line => toNumber(line.count) + toNumber(line.giftCount))
-  }
+  protected override readonly counted = countWithGifts
 
   protected override isZero(line: GoodsLine) {
     return !hasQuantity(line) && toNumber(line.purchaseCount) <= 0

@@ -1,7 +1,7 @@
 import { $calculate, rounded } from '@/common/calculate'
-import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
-import { AcceptanceEdit, given } from '@/documents/editor/acceptance-edit'
+import { AcceptanceEdit, acceptedCount, given } from '@/documents/editor/acceptance-edit'
 import { sendWhole } from '@/documents/editor/further-step'
 import { costs, handler, text } from '@/documents/editor/header-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
@@ -9,10 +9,9 @@ import { amount, LinePopup, price, quantity } from '@/documents/goods/line-popup
 import { parseSettings } from '@/forms/reply-fields'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { isMissing, orderedTone, runningSum, smallUnits, sum } from '@/rules/amounts'
+import { isMissing, orderedTone, smallUnits, sum } from '@/rules/amounts'
 import { between, nextChecks, saveChecks, settledRows, transferable } from '../transfer-edit'
 
-const acceptedCount = (line: GoodsLine) => toNumber(line.confirmCount)
 const acceptedAmount = (line: GoodsLine) => toNumber(line.confirmAmount)
 
 /** A store takes in what another one has sent. */
@@ -53,10 +52,8 @@ export default class TransferAcceptance extends AcceptanceEdit {
     return super.approvable || this.isSaved
   }
 
-  private readonly cameInAll = runningSum(acceptedCount)
-  private readonly costsInAll = runningSum(acceptedAmount)
   protected override extras() {
-    return { confirmCount: this.cameInAll(this.tableData), confirmAmount: this.costsInAll(this.tableData) }
+    return { confirmCount: this.totalCount, confirmAmount: this.totalAmount }
   }
   protected override sentLines() {
     return shareCosts(
@@ -95,20 +92,12 @@ export default class TransferAcceptance extends AcceptanceEdit {
   protected override refuseLine(line: GoodsLine) {
     return acceptedCount(line) > 0 ? super.refuseLine(line) : '验收数量不能为0!'
   }
+  protected override readonly worth = acceptedAmount
   override lineFigures(line: GoodsLine) {
-    const kind = this.priceKind(line)
-    const { confirmCount, confirmAmount } = line
-    return [countFormat(confirmCount), priceFormat(line.price, kind), amountFormat(confirmAmount, kind)] as const
+    return super.lineFigures({ ...line, count: line.confirmCount })
   }
   override lineTone({ confirmCount: count, purchaseCount }: GoodsLine) {
     return this.form.orderId ? orderedTone({ count, purchaseCount }) : ''
-  }
-  override get totals() {
-    const { confirmCount, confirmAmount } = this.extras()
-    return [
-      { label: '数量', text: countFormat(confirmCount) },
-      { label: '金额', text: amountFormat(confirmAmount, this.priceKind()) },
-    ]
   }
 
   control(operation: LineOperation) {

@@ -17,7 +17,6 @@ import { withUsualState } from '@/pages/wholeaseManagement/usual-state'
 import { salesman, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
 import { returnTo } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
-import { sum } from '@/rules/amounts'
 import { MallSaleLine } from './controlGood'
 
 declare module '@/common/voucher' {
@@ -152,7 +151,6 @@ export default class MallSale extends WholesaleEdit {
   }
   override get totals() {
     const [, ...worth] = super.totals
-    const count = sum(this.tableData, line => toNumber(line.count) + toNumber(line.giftCount))
-    return [{ label: '数量', text: priceFormat(count, null) }, ...worth]
+    return [{ label: '数量', text: priceFormat(this.totalCount, null) }, ...worth]
   }
 }
