@@ -1,4 +1,5 @@
 import type { PriceKind } from '@/common/session'
+import { within } from '@/lists/card-rows'
 
 /** One row of a document's header or of a record's form, drawn for the page that it belongs to. */
 export interface FormRow<Page, Chosen = unknown> {
@@ -81,6 +82,10 @@ export interface RowOption {
   /** It says no: chosen, it isn't in the colour of what is on. */
   no?: boolean
 }
+
+/** A row's notes where several were chosen: "1.总店（001）". */
+export const numberedNames = (chosen: readonly { name?: string; no?: string }[]): string[] =>
+  chosen.map(({ name, no }, at) => `${at + 1}.${within(name, no)}`)
 
 export const yesOrNo: readonly RowOption[] = [
   { text: '否', value: false, no: true },

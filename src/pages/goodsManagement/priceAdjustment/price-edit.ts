@@ -5,8 +5,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, oneOf, remark } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
 import { offerSync } from '@/documents/sync/offer-sync'
-import { yesOrNo } from '@/forms/form-row'
-import { within } from '@/lists/card-rows'
+import { numberedNames, yesOrNo } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { plainZeros } from '@/rules/goods-prices'
@@ -130,10 +129,7 @@ export abstract class PriceAdjustment extends TermsEdit {
         { text: '部分机构', value: false },
       ],
       enabled: () => this.rangeOpen,
-      notes: () =>
-        this.form.hasAll && !this.listsChosen
-          ? []
-          : this.chosen.map(({ name, no }, at) => `${at + 1}.${within(name, no)}`),
+      notes: () => (this.form.hasAll && !this.listsChosen ? [] : numberedNames(this.chosen)),
       buttons: [
         {
           icon: 'iconcangkumianji',

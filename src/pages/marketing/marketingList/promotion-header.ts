@@ -5,8 +5,7 @@ import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import type { Change } from '@/documents/editor/document-edit'
 import { type HeaderRow, oneOf, text } from '@/documents/editor/header-rows'
-import { yesOrNo } from '@/forms/form-row'
-import { within } from '@/lists/card-rows'
+import { numberedNames, yesOrNo } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { type OrganisationRow, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { defineTickPicker } from '@/select-model/tick-picker'
@@ -179,7 +178,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
       ],
       enabled: () => revises || !scheduleId,
       pick: async () => (form.hasAllMerchant ? undefined : chooseOrganisations()),
-      notes: () => chosen.map(({ name, no }, at) => `${at + 1}.${within(name, no)}`),
+      notes: () => numberedNames(chosen),
       async dropNote(_, at) {
         if (await ask('是否确认删除该组织机构?', { danger: true }))
           await change({ merchants: chosen.filter(one => one !== chosen[at]) })

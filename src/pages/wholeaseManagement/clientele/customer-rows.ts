@@ -1,6 +1,5 @@
 import { choiceRow } from '@/forms/choice-row'
-import { type FormRow, numberRow, textRow } from '@/forms/form-row'
-import { within } from '@/lists/card-rows'
+import { type FormRow, numberedNames, numberRow, textRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import type { FormTab } from '@/records/record-edit'
 import { type Option, SelectCustomer, SelectSalesmans } from '@/select-model'
@@ -116,8 +115,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
               if (!page.hasAll) await page.selectOrganisations()
               return undefined
             },
-            notes: ({ hasAll, merchants }) =>
-              hasAll ? [] : merchants.map(({ name, no }, at) => `${at + 1}.${within(name, no)}`),
+            notes: ({ hasAll, merchants }) => (hasAll ? [] : numberedNames(merchants)),
             buttons: [
               {
                 icon: 'icongengduo2',

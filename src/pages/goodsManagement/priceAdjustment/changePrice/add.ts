@@ -2,6 +2,7 @@ import { byStatus } from '@/common/http'
 import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
+import { numberedNames } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { type Adjusted, levels } from '../adjusted'
 import { PriceAdjustment } from '../price-edit'
@@ -51,7 +52,7 @@ export default class ChangePrice extends PriceAdjustment {
         beside: ranges.map(({ value }) => value as keyof VoucherHeader),
         must: true,
         value: () => '',
-        notes: () => this.range.map(({ name }, at) => `${at + 1}.${name}`),
+        notes: () => numberedNames(this.range),
         pick: async () => {
           const chosen = await open(SelectOrange, { chosen: this.range })
           const flags = chosen && ranges.map(range => [range.value, chosen.some(({ value }) => value === range.value)])
