@@ -9,6 +9,8 @@ export const ASK_TO_LEAVE = '是否确认返回?若没有保存则数据会被�
 
 /** Says why unsaved work can't be gone on with. */
 export const tellKept = (fate: string) => ask(`${fate}，未保存的内容仅供查看`, { noCancel: true })
+/** Says what speaks against going on with it, and asks whether the user does. */
+export const askToGoOn = (why: string) => ask(`${why}，是否以未保存的内容继续?`)
 
 /**
  * Whatever is loaded from the server, edited, and saved there as a whole: a document with its lines, a record of master

@@ -1,12 +1,11 @@
 import { watch } from 'vue'
 import { DateHelper } from '@/common/date-helper'
-import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
 import { masked, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { currentOwner, dropDraft, listDraft } from './drafts'
-import type { Edit } from './edit'
+import { askToGoOn, type Edit } from './edit'
 
 /** So many lines are written at once: a long document must not hold the user up. */
 const SLICE = 250
@@ -81,7 +80,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   /** Shows work that can only be looked at any more, and says why. */
   protected abstract showKept(work: Work, lines: object[]): Promise<unknown>
   /** Why it can't simply be gone on with: somebody has changed the same meanwhile. */
-  protected abstract clash(work: Work, lines: object[]): string | undefined
+  protected abstract clash(work: Work): string | undefined
   protected abstract takeUp(work: Work & Kept, lines: object[]): void
 
   /** Brings the kept texts up to what is on the screen. Changes that come while others are written go together. */
@@ -156,9 +155,9 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     if (!work) toastFailure('未保存的内容已不在本机')
     else if (this.page.readonly) await this.showKept(work, lines)
     else {
-      const clash = this.clash(work, lines)
+      const clash = this.clash(work)
       // who doesn't go on finds it in the list as it was
-      if (!clash || (await ask(`${clash}，是否以未保存的内容继续?`))) {
+      if (!clash || (await askToGoOn(clash))) {
         this.id = id
         this.kept = true
         order.forEach((serial, at) => {

@@ -25,7 +25,7 @@ import {
   type VoucherSettings,
 } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
-import { Edit } from '@/forms/edit'
+import { askToGoOn, Edit } from '@/forms/edit'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
@@ -248,12 +248,14 @@ export abstract class VoucherProtocol extends Edit {
   /** Learns how the document lies on the server; nothing comes once the user has been told why not. */
   protected async lookAgain(): Promise<VoucherLoadReply | undefined> {
     const reply = await reading('加载中', () => this.fetchVoucher())
-    const now = contentOf(reply)
-    const taskId = now && !this.left && this.taskOn(now)
-    // what somebody else has begun changes it once more
-    if (taskId) await this.outcome(taskId)
     if (this.left) return undefined
-    if (taskId) return this.lookAgain()
+    const now = contentOf(reply)
+    const taskId = now && this.taskOn(now)
+    if (taskId) {
+      // what somebody else has begun changes it once more
+      await this.outcome(taskId)
+      return this.left ? undefined : this.lookAgain()
+    }
     const header = now?.details && now.voucher && flattenEnums(now.voucher)
     if ((header || isRefused(reply)) && !(await this.staysOpen(header))) return undefined
     if (!header) tellFailure(reply, '保存失败', 3000)
@@ -265,7 +267,7 @@ export abstract class VoucherProtocol extends Edit {
     if (!this.selectId) return true
     const now = await this.lookAgain()
     if (!now || this.serverCopy.isSame(now)) return now !== undefined
-    const goesOn = this.unsaved && (await ask(`${CHANGED}，是否以未保存的内容继续?`))
+    const goesOn = this.unsaved && (await askToGoOn(CHANGED))
     if (goesOn) this.serverCopy.take(now)
     else if (!this.unsaved && (await this.init('saved'))) toast(CHANGED)
     return goesOn
@@ -318,11 +320,8 @@ export abstract class VoucherProtocol extends Edit {
       this.unconfirmed = Boolean(asyncTaskId) && !this.selectId
       return asyncTaskId ? this.followTask(asyncTaskId, action) : this.accepted(reply, action)
     }
-    if (isRefused(reply)) {
-      // the reason is said last, and stays to be read
-      await this.afterRefusal()
-      tellFailure(reply, '保存失败', 3000)
-    } else if (action === 'AUDIT') {
+    if (isRefused(reply)) await this.tellRefusal(reply)
+    else if (action === 'AUDIT') {
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
     } else if (!this.selectId) toastFailure(this.unanswered, 3000)
@@ -333,6 +332,11 @@ export abstract class VoucherProtocol extends Edit {
   /** Follows a refused save or audit: somebody else may have been quicker. */
   protected async afterRefusal(): Promise<void> {
     if (this.selectId) await (this.unsaved ? this.lookAgain() : this.lookFirst())
+  }
+  /** The reason is said last, and stays to be read. */
+  private async tellRefusal(reply: ResponseEnvelope | undefined): Promise<void> {
+    await this.afterRefusal()
+    tellFailure(reply, '保存失败', 3000)
   }
 
   /** Takes over what the server made of a save or an audit; true when the document lies there as it is on the screen. */
@@ -432,10 +436,7 @@ export abstract class VoucherProtocol extends Edit {
     if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
       this.unconfirmed = false
       this.happened(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
-      if (own && progress?.code === -1) {
-        await this.afterRefusal()
-        tellFailure({ message: progress.msg }, '保存失败', 3000)
-      }
+      if (own && progress?.code === -1) await this.tellRefusal({ message: progress.msg })
       return false
     }
     if (this.selectId) await this.init('passedOn')

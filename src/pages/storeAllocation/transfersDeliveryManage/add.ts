@@ -10,6 +10,7 @@ import { attachments, batchOut, handler, remark, shownOnly, text } from '@/docum
 import type { Happening, SaveReply } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
 import { price, quantity } from '@/documents/goods/line-popup'
+import { askToGoOn } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { exceedsStock, stockInUnits } from '@/rules/amounts'
@@ -91,7 +92,7 @@ export default class TransferDelivery extends TransferEdit {
     if (!application || this.left) return false
     const answer = this.unconfirmed && answered(application)
     if (!answer) return !isAnswered(application)
-    if (!(await ask(`${answer}，是否以未保存的内容继续?`))) return false
+    if (!(await askToGoOn(answer))) return false
     const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
     this.takeIdentity({ id, no })
     Object.assign(voucher, { id, no })
