@@ -50,5 +50,5 @@ export function isBatchPrice({ count, ...line }: GoodsLine, side?: Side): boolea
 /** Whether a line takes more than its batch holds, as far as that is known. */
 export function exceedsBatch(line: GoodsLine, side?: Side): boolean {
   const stock = line[batchField(side, 'batchStockCount')]
-  return (stock ?? '') !== '' && toNumber(line.count) > toNumber(stock)
+  return !isMissing(stock) && toNumber(line.count) > toNumber(stock)
 }
