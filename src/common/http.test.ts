@@ -4,6 +4,7 @@ import { overlay, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import {
   $http,
+  by200,
   byContent,
   bySuccess,
   fileUrl,
@@ -177,17 +178,17 @@ test.each([
   { reply: { status: 500, success: true }, done: false, refused: true },
   { reply: { success: false }, done: false, refused: true },
   { reply: { status: null, success: true }, done: true, refused: false },
-  { reply: { status: 200, success: true }, own: 200, done: true, refused: false },
   { reply: { status: 200, success: true }, done: false, refused: true },
-  { reply: { status: 2000, success: true }, own: 200, done: true, refused: false },
   { reply: { message: '请求失败' }, done: false, refused: false },
   { reply: undefined, done: false, refused: false },
-])('$reply counts as done: $done, as refused: $refused', ({ reply, own, done, refused }) => {
+])('$reply counts as done: $done, as refused: $refused', ({ reply, done, refused }) => {
   const told = reply as Parameters<typeof isDone>[0]
-  expect([isDone(told, own), isRefused(told, own)]).toEqual([done, refused])
+  expect([isDone(told), isRefused(told)]).toEqual([done, refused])
 })
 
 test.each([
+  { reply: { status: 200, success: true }, judged: by200, done: true },
+  { reply: { status: 2000, success: true }, judged: by200, done: true },
   { reply: { status: 200, success: true }, judged: bySuccess, done: true },
   { reply: { status: 2000 }, judged: bySuccess, done: true },
   { reply: { status: 2000, success: false, content: 'A1' }, judged: bySuccess, done: false },

@@ -143,26 +143,28 @@ export async function settled<T>(request: Promise<T>): Promise<T | undefined> {
   }
 }
 
-/**
- * Whether the server has done what it was asked for. A few of its desks also say so with a status of their own. A field that
- * is `null` is as good as missing.
- */
-export function isDone(reply: ResponseEnvelope | undefined, status = 2000): boolean {
+/** Whether the server has done what it was asked for. A field that is `null` is as good as missing. */
+export function isDone(reply: ResponseEnvelope | undefined): boolean {
   if (!reply || reply.success === false) return false
-  return reply.status == null ? reply.success === true : [2000, status].includes(Number(reply.status))
+  return reply.status == null ? reply.success === true : Number(reply.status) === 2000
 }
 
 /** What a reply brings once the server has done what it was asked for; nothing else is to be read. */
-export const contentOf = <T>(reply: ResponseEnvelope<T> | undefined, status?: number): T | undefined =>
-  isDone(reply, status) ? (reply?.content ?? undefined) : undefined
+export const contentOf = <T>(reply: ResponseEnvelope<T> | undefined): T | undefined =>
+  isDone(reply) ? (reply?.content ?? undefined) : undefined
 
 /** Whether the server itself says that it has not. Anything else that isn't done may have been done all the same. */
-export const isRefused = (reply: ResponseEnvelope | undefined, status?: number): boolean =>
-  reply !== undefined && (reply.status != null || reply.success != null) && !isDone(reply, status)
+export const isRefused = (reply: ResponseEnvelope | undefined): boolean =>
+  reply !== undefined && (reply.status != null || reply.success != null) && !isDone(reply)
 
 /** How a request's reply is judged: mostly by its status, as `isDone` tells. */
 export type Judged = <T>(request: Promise<ResponseEnvelope<T>>) => Promise<ResponseEnvelope<T>>
 export const byStatus: Judged = request => request
+/** By its status, where a success may also be called 200. */
+export const by200: Judged = async request => {
+  const reply = await request
+  return Number(reply.status) === 200 ? { ...reply, status: 2000 } : reply
+}
 /** By its `success` alone: true will do, whatever status stands beside it. */
 export const bySuccess: Judged = async request => {
   const reply = await request
@@ -178,15 +180,10 @@ export const byContent: Judged = async request => {
  * Says why a request came to nothing: in the server's words, unless they are those of a success. Who got no reply at all has
  * been told already.
  */
-export function tellFailure(
-  reply: ResponseEnvelope | undefined,
-  otherwise: string,
-  milliseconds?: number,
-  status?: number,
-): void {
+export function tellFailure(reply: ResponseEnvelope | undefined, otherwise: string, milliseconds?: number): void {
   if (!reply) return
   const { message } = reply
-  toastFailure(message && typeof message === 'string' && !isDone(reply, status) ? message : otherwise, milliseconds)
+  toastFailure(message && typeof message === 'string' && !isDone(reply) ? message : otherwise, milliseconds)
 }
 
 /** Sends a change with the screen held back until the answer has come; nothing comes when the reply was lost. */

@@ -36,8 +36,6 @@ export abstract class Edit extends Behaviour {
   /** A task of the server whose outcome is not known yet. Until it is, nothing is changed or sent again. */
   task: ServerTask | undefined
   left = false
-  /** What the server calls a success here besides 2000. */
-  protected readonly doneStatus: number | undefined
   /** The address at which the list opens unsaved work again, where that isn't the screen's path alone. */
   readonly keptAt: string | undefined
 
@@ -62,11 +60,11 @@ export abstract class Edit extends Behaviour {
     this.loading = 'running'
     const reply = await reading('加载中', request)
     if (this.left) return undefined
-    const content = contentOf(reply, this.doneStatus)
+    const content = contentOf(reply)
     if (content && isWhole(content)) return content
-    this.refused = isRefused(reply, this.doneStatus)
+    this.refused = isRefused(reply)
     this.loading = 'failed'
-    tellFailure(reply, '加载失败', undefined, this.doneStatus)
+    tellFailure(reply, '加载失败')
     return undefined
   }
 
@@ -100,7 +98,7 @@ export abstract class Edit extends Behaviour {
     // until the answer has come the server may hold a new one, whatever becomes of the app
     this.unconfirmed = this.selectId === ''
     const reply = await sending(text, request)
-    if (isRefused(reply, this.doneStatus)) this.unconfirmed = before
+    if (isRefused(reply)) this.unconfirmed = before
     return reply
   }
 

@@ -1,6 +1,7 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import {
   $http,
+  by200,
   byStatus,
   isDone,
   type Judged,
@@ -31,8 +32,8 @@ export async function requestPage<Row, Content = Page<Row>>(
     judged = byStatus,
   }: { pageIn?: (content: Content) => Page<Row> | null | undefined; judged?: Judged } = {},
 ): Promise<PageReply<Row>> {
-  const reply = await settled(judged($http.get<Content>(path, query)))
-  if (!isDone(reply, 200)) return { failure: reply?.message || '请求失败' }
+  const reply = await settled(judged(by200($http.get<Content>(path, query))))
+  if (!isDone(reply)) return { failure: reply?.message || '请求失败' }
   const found = reply?.content == null ? undefined : pageIn(reply.content)
   const page = Array.isArray(found) ? { content: found } : found
   const rows = Array.isArray(page?.content) ? page.content : []

@@ -174,11 +174,11 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   protected async confirmSave(): Promise<void> {
     if (!(await this.mayGoAgain())) return
     const reply = await this.sent(this.sendingText, () => this.send(this.body()))
-    const done = isDone(reply, this.doneStatus)
+    const done = isDone(reply)
     if (done) this.unconfirmed = false
     if (!reply || this.left) return
     if (done) await this.accepted(reply)
-    else if (isRefused(reply, this.doneStatus)) tellFailure(reply, '保存失败', 3000)
+    else if (isRefused(reply)) tellFailure(reply, '保存失败', 3000)
     else toastFailure(this.isNew ? this.unanswered : '保存没有收到结果', 3000)
   }
 

@@ -1,6 +1,8 @@
 import { Behaviour } from '@/common/behaviour'
 import {
   $http,
+  by200,
+  contentOf,
   isDone,
   isRefused,
   type Parameters,
@@ -89,8 +91,9 @@ export class DocumentListMixin extends Behaviour {
     })
     const { options, voucherType, optionUrl = 'voucher/vouchers/optionData' } = this.kind
     if (!options) return
-    const reply = await settled($http.get<object>(optionUrl, { voucherType }))
-    const offered = reply?.content && isDone(reply, 200) && this.optionsIn(reply.content)
+    const reply = await settled(by200($http.get<object>(optionUrl, { voucherType })))
+    const content = contentOf(reply)
+    const offered = content && this.optionsIn(content)
     if (offered)
       for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(offered[name] ?? []))
   }

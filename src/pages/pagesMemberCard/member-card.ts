@@ -1,5 +1,14 @@
 import type { DateValue } from '@/common/date-helper'
-import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, settled, tellFailure } from '@/common/http'
+import {
+  $http,
+  by200,
+  isDone,
+  isRefused,
+  type Parameters,
+  type ResponseEnvelope,
+  settled,
+  tellFailure,
+} from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import SelectDate from '@/components/SelectDate.vue'
@@ -8,12 +17,6 @@ import { type NamedRow, SelectCustomer, SelectMerchant } from '@/select-model'
 
 /** How the permissions for member cards begin. */
 export const CARD_PERMISSIONS = 'mobile:members:memberCard:'
-
-/**
- * What the requests about members call a success: some say 200, some 2000, and the plain look-ups say nothing at all. None
- * of them says one of the two when something went wrong, so that both count for each.
- */
-export const CARD_DONE = 200
 
 /** A member card as the server describes it. */
 export interface MemberCard {
@@ -50,10 +53,13 @@ export interface PayType {
   name: string
 }
 
-/** The reply of a look-up that has answered. A refusal is told; of one that was lost the user knows. */
+/**
+ * The reply of a look-up that has answered. Some call a success 200, some 2000, and the plain ones say nothing at all. A
+ * refusal is told; of one that was lost the user knows.
+ */
 export async function lookUp<T>(path: string, query: Parameters = {}): Promise<ResponseEnvelope<T> | undefined> {
-  const reply = await settled($http.get<T>(path, query))
-  if (!reply || isDone(reply, CARD_DONE) || (reply.content != null && !isRefused(reply, CARD_DONE))) return reply
+  const reply = await settled(by200($http.get<T>(path, query)))
+  if (!reply || isDone(reply) || (reply.content != null && !isRefused(reply))) return reply
   tellFailure(reply, '查询失败')
   return undefined
 }

@@ -4,7 +4,6 @@ import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
 import { masked } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { CARD_DONE } from './member-card'
 
 /**
  * What was sent for a card or a member and never answered. It is marked on the device before it is sent: whoever comes
@@ -49,6 +48,6 @@ export async function markUnanswered(key: string, earlier: string): Promise<bool
 
 /** A success settles all that was open; a refusal says nothing of what was sent before. */
 export function markAnswered(key: string, earlier: string, reply: ResponseEnvelope | undefined): void {
-  if (isDone(reply, CARD_DONE)) putBack(key, '')
-  else if (isRefused(reply, CARD_DONE)) putBack(key, earlier)
+  if (isDone(reply)) putBack(key, '')
+  else if (isRefused(reply)) putBack(key, earlier)
 }

@@ -1,6 +1,15 @@
 import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
-import { $http, isDone, type Parameters, type ResponseEnvelope, reading, settled, tellFailure } from '@/common/http'
+import {
+  $http,
+  by200,
+  isDone,
+  type Parameters,
+  type ResponseEnvelope,
+  reading,
+  settled,
+  tellFailure,
+} from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import type { Enumerated } from '@/common/voucher'
@@ -8,7 +17,7 @@ import { ask, open } from '@/platform/dialogs'
 import { masked, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
-import { CARD_DONE, fetchCardTypes, genderKey, lookUp, type MemberCard } from '../member-card'
+import { fetchCardTypes, genderKey, lookUp, type MemberCard } from '../member-card'
 import { markAnswered, markUnanswered, unansweredSince } from '../unanswered'
 import { openCardTabs } from './open-card-rows'
 import { boundRefusal, type RechargeRule, validity } from './recharge-rule'
@@ -75,7 +84,6 @@ const beside: Wait = request => settled(request())
 /** Gives a member a card, with its first recharge. */
 export class OpenCard extends RecordEdit<NewCard> {
   protected readonly path = 'member/member'
-  protected override readonly doneStatus = CARD_DONE
   protected override readonly sendingText = '处理中,请稍候...'
   isFrontCreateCard = true
   memberGenNo: Numbering = 'MANUAL'
@@ -103,7 +111,7 @@ export class OpenCard extends RecordEdit<NewCard> {
   }
 
   protected override load(): Promise<ResponseEnvelope<RecordReply<NewCard>>> {
-    return $http.get(`${this.path}/initOpenCard`)
+    return by200($http.get(`${this.path}/initOpenCard`))
   }
 
   protected take({ isFrontCreateCard, memberGenNo }: RecordReply<NewCard> & OpenSettings): void {
@@ -202,8 +210,8 @@ export class OpenCard extends RecordEdit<NewCard> {
 
   /** Whether a number belongs to a card already; nothing when that can't be learned. */
   private async isTaken(no: string, wait = holding): Promise<boolean | undefined> {
-    const reply = await wait(() => $http.get(`${this.path}/fetchCardBySn`, { no }))
-    if (isDone(reply, CARD_DONE)) return reply?.content != null
+    const reply = await wait(() => by200($http.get(`${this.path}/fetchCardBySn`, { no })))
+    if (isDone(reply)) return reply?.content != null
     tellFailure(reply, '查询失败')
     return undefined
   }
@@ -270,9 +278,9 @@ export class OpenCard extends RecordEdit<NewCard> {
     }
     const asked = ++this.rules
     const query = { merchantId, cardId, cardTypeId, amount: toNumber(amount) }
-    const reply = await wait(() => $http.get<RechargeRule>(`${this.path}/getRechargeRule`, query))
+    const reply = await wait(() => by200($http.get<RechargeRule>(`${this.path}/getRechargeRule`, query)))
     if (!reply || asked !== this.rules) return false
-    if (!isDone(reply, CARD_DONE)) {
+    if (!isDone(reply)) {
       this.set({ giftAmount: 0, giftPoint: 0 })
       tellFailure(reply, '查询失败')
       return false
@@ -365,7 +373,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     const { key, since } = this
     underWay = true
     try {
-      const reply = await $http.postJSON(`${this.path}/openCard`, body)
+      const reply = await by200($http.postJSON(`${this.path}/openCard`, body))
       markAnswered(key, since, reply)
       return reply
     } finally {

@@ -1,4 +1,4 @@
-import { $http, isDone, isRefused, type Parameters, reading, sending, tellFailure } from '@/common/http'
+import { $http, by200, isDone, isRefused, type Parameters, reading, sending, tellFailure } from '@/common/http'
 import { sameId } from '@/common/ids'
 import type { Numeric } from '@/common/number-format'
 import { Edit } from '@/forms/edit'
@@ -6,7 +6,7 @@ import type { FormRow } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { CARD_DONE, fetchPayTypes, lookUp, type MemberCard, type PayType } from '../member-card'
+import { fetchPayTypes, lookUp, type MemberCard, type PayType } from '../member-card'
 import { markAnswered, markUnanswered, unansweredSince } from '../unanswered'
 
 /** What is entered in the dialogs. A figure stays the text that was typed: "0" is one, an empty text none. */
@@ -167,12 +167,14 @@ export class CardOperation extends Edit {
   private async carryOut(): Promise<boolean> {
     const { path, json, body, books, done: said } = this.operation
     const sent = body(this.form, this.card)
-    const reply = await sending('处理中,请稍候...', () => (json ? $http.postJSON(path, sent) : $http.post(path, sent)))
+    const reply = await sending('处理中,请稍候...', () =>
+      by200(json ? $http.postJSON(path, sent) : $http.post(path, sent)),
+    )
     if (books) markAnswered(this.key, this.since, reply)
     if (this.left) return false
-    const done = isDone(reply, CARD_DONE)
+    const done = isDone(reply)
     if (done) toastSuccess(said?.(this.form) ?? (reply?.message || '操作成功'))
-    else if (isRefused(reply, CARD_DONE)) tellFailure(reply, '操作失败')
+    else if (isRefused(reply)) tellFailure(reply, '操作失败')
     else {
       this.card = (await this.reload()) ?? this.card
       await this.operation.opened?.(this)
