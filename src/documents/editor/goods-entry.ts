@@ -328,10 +328,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
   get totalAmount(): number {
     return this.amounts(this.tableData)
   }
+  /** What the totals call the quantity and the amount, as far as they tell them. */
+  readonly totalLabels: readonly [count?: string, amount?: string] = ['数量', '金额']
   get totals(): Note[] {
+    const [count, amount] = this.totalLabels
     return [
-      { label: '数量', text: countFormat(this.totalCount) },
-      { label: '金额', text: amountFormat(this.totalAmount, this.priceKind()) },
+      ...(count ? [{ label: count, text: countFormat(this.totalCount) }] : []),
+      ...(amount ? [{ label: amount, text: amountFormat(this.totalAmount, this.priceKind()) }] : []),
     ]
   }
 }

@@ -68,7 +68,5 @@ export abstract class TermsEdit extends DocumentEditMixin {
     // a card without figures still has room for its delete button
     return 110 + 38 * Math.max(this.moreFigures({}).length, 1)
   }
-  override get totals() {
-    return []
-  }
+  override readonly totalLabels = [] as const
 }

@@ -131,9 +131,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   override lineFigures({ count, ratio }: GoodsLine) {
     return [countFormat(count), '', countFormat(smallUnits(count, ratio))] as const
   }
-  override get totals() {
-    return [{ label: '数量合计', text: countFormat(this.totalCount) }]
-  }
+  override readonly totalLabels = ['数量合计'] as const
 }
 
 /**

@@ -5,7 +5,7 @@ import { organisation, warehouse, warehouseFields } from '@/documents/editor/pla
 import { orderChecks, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import type { Happening } from '@/documents/editor/voucher-protocol'
-import { amount, type Note, price, quantity } from '@/documents/goods/line-popup'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { fromSmallUnits } from '@/rules/amounts'
 import { mergeLines } from '@/rules/merging'
 
@@ -38,9 +38,7 @@ export abstract class PurchaseOrder extends PurchaseEdit {
     return mergeLines(this.tableData, key)
   }
 
-  override get totals(): Note[] {
-    return super.totals.map(total => ({ ...total, label: `${total.label}合计` }))
-  }
+  override readonly totalLabels = ['数量合计', '金额合计'] as const
 
   control(operation: LineOperation) {
     return new PurchaseOrderLine(this, operation)

@@ -2,7 +2,7 @@ import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { Batches } from '@/documents/goods/batches'
-import { LinePopup, type Note, quantity } from '@/documents/goods/line-popup'
+import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { inSmallUnits } from '@/documents/goods/small-units'
 
 /** How much of a goods was counted. Nothing else is asked for: what is on the shelf may have neither date nor batch. */
@@ -54,7 +54,5 @@ export abstract class CountEdit extends DocumentEditMixin {
   override lineFigures({ count }: GoodsLine): readonly [string, string, string] {
     return [countFormat(count), '', '']
   }
-  override get totals(): Note[] {
-    return [{ label: '数量', text: countFormat(this.totalCount) }]
-  }
+  override readonly totalLabels: DocumentEditMixin['totalLabels'] = ['数量']
 }

@@ -129,7 +129,5 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
 
   protected override readonly counted = ({ confirmUnitCount }: GoodsLine) => toNumber(confirmUnitCount)
   protected override readonly worth = ({ confirmAmount }: GoodsLine) => toNumber(confirmAmount)
-  override get totals() {
-    return super.totals.map(total => ({ ...total, label: `验收${total.label}` }))
-  }
+  override readonly totalLabels = ['验收数量', '验收金额'] as const
 }

@@ -126,9 +126,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   }
 
   override readonly hasLocations = false
-  override get totals() {
-    return super.totals.map(total => ({ ...total, label: `${total.label}合计` }))
-  }
+  override readonly totalLabels = ['数量合计', '金额合计'] as const
 
   control(operation: LineOperation) {
     return new SupplierOrderLine(this, operation)

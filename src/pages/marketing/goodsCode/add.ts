@@ -128,9 +128,7 @@ export default class GoodsCode extends DocumentEditMixin {
   override lineUnit(_line: GoodsLine) {
     return ''
   }
-  override get totals() {
-    return []
-  }
+  override readonly totalLabels = [] as const
 
   // ---- codes ----
 

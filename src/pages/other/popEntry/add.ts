@@ -47,7 +47,5 @@ export default class PopEntry extends TagDocument {
   override lineUnit(line: GoodsLine) {
     return `（${priceFormat(line.price, null)}）`
   }
-  override get totals() {
-    return []
-  }
+  override readonly totalLabels = [] as const
 }

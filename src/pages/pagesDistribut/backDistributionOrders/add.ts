@@ -1,4 +1,4 @@
-import { countFormat, toNumber } from '@/common/number-format'
+import { toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { untilNumbered } from '@/documents/editor/header-rows'
@@ -68,9 +68,7 @@ export default class DistributionReturn extends DeliveryEdit {
     return action === 'NOAUDIT' || ask('审核后单据不可编辑,确定继续吗?')
   }
 
-  override get totals() {
-    return [{ label: '退货数量合计', text: countFormat(this.totalCount) }]
-  }
+  override readonly totalLabels = ['退货数量合计'] as const
 
   control(operation: LineOperation) {
     return new ReturnLine(this, operation)

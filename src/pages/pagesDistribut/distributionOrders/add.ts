@@ -1,4 +1,3 @@
-import { amountFormat, countFormat } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { untilNumbered } from '@/documents/editor/header-rows'
@@ -65,12 +64,7 @@ export default class DistributionOrder extends DeliveryEdit {
     return this.isZero(line) ? '配送数量不能为0!' : super.refuseLine(line)
   }
 
-  override get totals() {
-    return [
-      { label: '配送数量', text: countFormat(this.totalCount) },
-      { label: '配送金额', text: amountFormat(this.totalAmount, this.priceKind()) },
-    ]
-  }
+  override readonly totalLabels = ['配送数量', '配送金额'] as const
 
   control(operation: LineOperation) {
     return new DistributionLine(this, operation)

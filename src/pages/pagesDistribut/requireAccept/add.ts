@@ -84,9 +84,7 @@ export default class Acceptance extends AcceptanceEdit {
   override lineUnit() {
     return ''
   }
-  override get totals() {
-    return [{ label: '数量合计', text: countFormat(this.totalCount) }]
-  }
+  override readonly totalLabels = ['数量合计'] as const
 
   control(operation: LineOperation) {
     return new AcceptedLine(this, operation)

@@ -30,7 +30,5 @@ export default class StockOutSumOrder extends CollectEdit {
     return own && !line.supplierId ? '当前商品未选择供应商' : undefined
   }
 
-  override get totals() {
-    return super.totals.map(total => ({ ...total, label: `${total.label}合计` }))
-  }
+  override readonly totalLabels = ['数量合计', '金额合计'] as const
 }

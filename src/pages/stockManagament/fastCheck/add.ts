@@ -1,11 +1,10 @@
 import { byStatus } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { amountFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachments, date, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
-import { stockWorth, sum } from '@/rules/amounts'
+import { stockWorth } from '@/rules/amounts'
 import { isNamed } from '@/rules/best-match'
 import { CountEdit, CountLine } from '../count-edit'
 
@@ -62,8 +61,7 @@ export default class QuickCount extends CountEdit {
     return new QuickCountLine(this, operation)
   }
 
-  /** With what the counted goods are worth in the books. */
-  override get totals() {
-    return [...super.totals, { label: '金额', text: amountFormat(sum(this.tableData, stockWorth), this.priceKind()) }]
-  }
+  /** What the counted goods are worth in the books. */
+  protected override readonly worth = stockWorth
+  override readonly totalLabels = ['数量', '金额'] as const
 }

@@ -144,9 +144,7 @@ export default class GoodsProcess extends DocumentEditMixin {
     return super.lineIds({ ...line, goodsSpec: [goodsSpec, unit].filter(Boolean).join('/') })
   }
 
-  override get totals() {
-    return super.totals.slice(0, 1)
-  }
+  override readonly totalLabels = ['数量'] as const
 
   control(operation: LineOperation) {
     return new MaterialLine(this, operation)

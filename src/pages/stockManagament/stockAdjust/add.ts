@@ -210,11 +210,5 @@ export default class StockAdjust extends DocumentEditMixin {
     return at < 0
   }
 
-  override get totals() {
-    const [, worth] = super.totals
-    return [
-      { label: '数量合计', text: countFormat(this.totalCount) },
-      { label: '金额合计', text: worth?.text ?? '' },
-    ]
-  }
+  override readonly totalLabels = ['数量合计', '金额合计'] as const
 }

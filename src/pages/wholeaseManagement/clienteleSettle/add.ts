@@ -261,7 +261,5 @@ export default class CustomerSettlement extends DocumentEditMixin {
       [note('已优惠金额', line.giftAmount), note('金额小计', unpaid(line))],
     ]
   }
-  override get totals() {
-    return []
-  }
+  override readonly totalLabels = [] as const
 }
