@@ -227,9 +227,9 @@ export class DocumentListMixin extends Behaviour {
     })
   }
 
-  /** Asks the user, has the server change something, and says what became of it. */
-  async confirmAndSend(question: string, change: Change): Promise<void> {
-    if (await ask(question, { danger: change.danger })) await this.change(change)
+  /** Asks the user, has the server change something, and says what became of it; true once it is done. */
+  async confirmAndSend(question: string, change: Change): Promise<boolean> {
+    return (await ask(question, { danger: change.danger })) && this.change(change)
   }
 
   /** Has the server change something, and says what became of it; true once it is done. */

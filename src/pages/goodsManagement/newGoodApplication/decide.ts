@@ -4,7 +4,7 @@ import { toNumber } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
-import { ask, open } from '@/platform/dialogs'
+import { open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
 import { APPLICATIONS, type Application, isDecided, loadApplication } from './applications'
@@ -44,13 +44,12 @@ export async function rejectOrder(page: DocumentListMixin, { id: ids }: Document
     title: '驳回原因',
     label: '驳回',
     must: true,
-    async accept(rejectReason) {
-      if (!(await ask('是否确认驳回该新品？', { danger: true }))) return false
-      return page.change({
+    accept: rejectReason =>
+      page.confirmAndSend('是否确认驳回该新品？', {
+        danger: true,
         request: () => $http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }),
         done: () => toastSuccess('驳回成功'),
         failed: '驳回失败',
-      })
-    },
+      }),
   })
 }

@@ -6,7 +6,7 @@ import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind, RowButton } from '@/documents/list/list-kind'
 import { type CardRow, field } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
-import { toast, toastSuccess } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import type { RecordReply } from '@/records/record-edit'
 import { shownCodes } from '@/rules/barcodes'
 import type { GoodsRecord } from '../goods-record'
@@ -112,7 +112,6 @@ export class PackList extends DocumentListMixin {
   async unbundling({ id: goodsId }: DocumentRow): Promise<void> {
     await this.confirmAndSend('是否解除绑定此大包装?', {
       request: () => $http.post('goods/goods/unBindPackGoods', { goodsId, bigType: this.pack.bigType }),
-      done: ({ message }) => toastSuccess(message),
     })
   }
 
