@@ -9,18 +9,17 @@ const kinds = [
   { fields: ['vipPrice', 'vipPrice2', 'vipPrice3'], rate: 'vipPriceAddRate' },
 ] as const
 
-export type PriceField = (typeof kinds)[number]['fields'][number] | 'purchasePrice' | 'wxPrice' | 'lowestPrice'
+export const priceFields = [
+  ...(['purchasePrice', 'wxPrice', 'lowestPrice'] as const),
+  ...kinds.flatMap(({ fields }) => fields),
+]
+export type PriceField = (typeof priceFields)[number]
 export type Prices = Partial<Record<PriceField, Numeric>>
 export type Rates = Partial<Record<(typeof kinds)[number]['rate'], unknown>>
 
 /** The levels of the kind of price that a field is the first level of. */
 export const levelsOf = (first: PriceField): readonly PriceField[] =>
   kinds.find(({ fields }) => fields[0] === first)?.fields ?? [first]
-
-export const priceFields: readonly PriceField[] = [
-  ...(['purchasePrice', 'wxPrice', 'lowestPrice'] as const),
-  ...kinds.flatMap(({ fields }) => fields),
-]
 
 /** A loaded record with the number 0 wherever a price is none: "0.00" would be taken for one that the user has typed. */
 export const plainZeros = <Loaded extends object>(record: Loaded, fields: readonly (keyof Loaded)[]): Loaded => ({
