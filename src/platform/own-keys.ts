@@ -39,7 +39,7 @@ function isCode({ text, fast }: typeof run): boolean {
 }
 
 /** Takes a sign while something lies above the field, which then gets nothing but codes. */
-function take(sign: string, at: number, field?: HTMLTextAreaElement): boolean {
+function take(sign: string, at: number, field?: HTMLTextAreaElement): void {
   const pause = at - run.last
   if (pause >= (run.isCode ? HANGS : NEXT_KEY)) run = begin()
   if (run.text && pause < SCANNED) run.fast++
@@ -49,10 +49,9 @@ function take(sign: string, at: number, field?: HTMLTextAreaElement): boolean {
     run.isCode = true
     run.undo?.()
   }
-  if (!isCovered()) return false
+  if (!isCovered()) return
   if (!run.isCode) give(sign)
   else if (field) put(field, run.text)
-  return true
 }
 
 function put(field: HTMLTextAreaElement, text: string): void {
@@ -95,7 +94,7 @@ claims.key = event => {
   else if (key === 'Backspace') keypad()?.press('delete')
   else if (key.length > 1) return false
   // one that is held down counts once
-  else if (!repeat) isTaken = take(key, at, field)
+  else if (!repeat) take(key, at, field)
   keyed = isTaken ? '' : key
   if (!isTaken) return false
   event.preventDefault()

@@ -91,8 +91,7 @@ export class DocumentListMixin extends Behaviour {
     })
     const { options, voucherType, optionUrl = 'voucher/vouchers/optionData' } = this.kind
     if (!options) return
-    const reply = await settled(by200($http.get<object>(optionUrl, { voucherType })))
-    const content = contentOf(reply)
+    const content = contentOf(await settled(by200($http.get<object>(optionUrl, { voucherType }))))
     const offered = content && this.optionsIn(content)
     if (offered)
       for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(offered[name] ?? []))
