@@ -71,14 +71,9 @@ export class PurchaseTask extends DocumentTask {
     if (!this.unsaved) void this.serverCopy.read()
   }
 
-  private finishing = false
   /** Whoever calls the work done has saved it. */
   async mayFinish(): Promise<boolean> {
-    if (!this.unsaved) return true
-    this.finishing = true
-    await this.saveOrder('NOAUDIT').finally(() => {
-      this.finishing = false
-    })
+    await this.submit(() => this.saveRest())
     return !this.unsaved
   }
 
@@ -92,9 +87,6 @@ export class PurchaseTask extends DocumentTask {
   }
   protected override extras() {
     return { state: this.form.state }
-  }
-  protected override async confirmSave() {
-    return this.finishing || super.confirmSave()
   }
   override bar() {
     return this.handling.open ? super.bar() : []

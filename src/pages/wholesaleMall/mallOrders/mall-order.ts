@@ -88,8 +88,7 @@ export class MallOrder extends DocumentTask {
   private complete(): Promise<void> {
     return this.submit(async () => {
       if (!this.mayComplete) return
-      const save = async () => !this.unsaved || ((await this.lookFirst()) && this.save(this.compose()))
-      if (!(await complete(this, this.tableData.findIndex(isOpen), save))) return
+      if (!(await complete(this, this.tableData.findIndex(isOpen), () => this.saveRest()))) return
       this.form.orderStateText = COMPLETE
       // that it is ready is no change by somebody else
       void this.serverCopy.read()
