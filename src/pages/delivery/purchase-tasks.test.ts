@@ -129,6 +129,12 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { unitCount: '4' },
     { amount: '200.00', count: '80.00', price: '2.50' },
   ],
+  [
+    'nothing: weights that a load left out are there',
+    { ...weighed, grossWeight: 22, tareWeight: 2, purchaseRatio: 20, unitCount: 3, count: 60 },
+    {},
+    { totalGrossWeight: '66.00', totalTareWeight: '6.00' },
+  ],
 ])('a buyer types: %s', async (_, item, typed, result) => {
   const page = await begun()
   page.tableData = [item]
@@ -518,6 +524,12 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { confirmPurchaseRatio: '10.00', confirmCount: '20.00', confirmPrice: '2.0000', confirmAmount: 40 },
   ],
   ['an emptied field', { confirmUnitPrice: 20 }, { confirmUnitCount: '' }, { confirmUnitCount: 0 }],
+  [
+    'weights that a load left out',
+    { hasWeigh: 1, confirmUnitCount: 3, confirmGrossWeight: 22, confirmTareWeight: 2, confirmPurchaseRatio: 20 },
+    {},
+    { confirmTotalGrossWeight: '66.00', confirmTotalTareWeight: '6.00' },
+  ],
   [
     'goods that the buyer has not entered',
     { confirmPurchaseRatio: undefined },

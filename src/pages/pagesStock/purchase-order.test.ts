@@ -126,8 +126,8 @@ test.each([
   },
   {
     where: 'at prices that differ by cents which the user is not shown',
-    prices: ['4.20', '3.60'],
-    decimals: 0,
+    prices: ['4.24', '4.21'],
+    decimals: 1,
     merges: true,
     details: [{ count: '1' }, { count: '2' }],
   },

@@ -25,7 +25,7 @@ test('its 48 columns, whatever the goods are called', () => {
   const long = '一二三四五六七八九十甲乙丙丁戊己庚辛𠮷'
   const lines = [
     { code: '6901100000027,2,3', name: `"${long}`, count: '12.5', price: 3.2, amount: 0.1 },
-    { code: null as never, name: long + long, count: 1, giftCount: 2, price: 0.2, amount: '0.2' },
+    { code: null as never, name: long + long, count: 1, giftCount: 2, price: 0.2 },
     { code: '1'.repeat(46), name: long, count: 123456789012, amount: 0 },
   ]
   const bytes = receiptOf({ ...words, more: '有效日期:2026-12-31' }, form, lines)

@@ -113,6 +113,12 @@ describe('the figures of a line', () => {
       typed: { count: ['7', ''] },
       gives: { count: 4, amount: 35.99 },
     },
+    {
+      what: 'typed as it was loaded in another form',
+      line: { ...four, count: '4.00', amount: 35.99 },
+      typed: { count: ['7', '4'] },
+      gives: { count: '4', amount: 35.99 },
+    },
     { what: 'a quantity', typed: { count: ['1', '12'] }, gives: { count: '12', price: 9, amount: 108 } },
     {
       what: 'a gift',

@@ -164,6 +164,29 @@ test('a pick whose answer was lost is looked up before anything is sent again', 
   expect([await enter(next), list.lines.map(line => line.totalCount)]).toEqual([true, [6, 5]])
 })
 
+test.each(['GOODS', 'BRANCH'] as const)('after a lost answer each customer gets his goods: %s', async method => {
+  const page = await openTask()
+  const [first, second] = [{ customerId: '5001' }, { customerId: '5002' }]
+  const answerWith = (...customers: object[]) => {
+    const lines = customers.map(customer => ({ ...wafers, merchantId: '111', ...customer }))
+    const branchDetails = lines.map(line => ({ ...line, details: [line] }))
+    const voucher = { handleState: 'PICKING', goodsDetails: [{ no: '100001', details: lines }], branchDetails }
+    return desk.order('on', { path: 'pickVouchers', reply: { status: 2000, content: { voucher } } })
+  }
+  page.method = method
+  await answerWith(first, second)
+  await page.init()
+  const popup = await openLine(await openRow(page))
+  await typeInto(popup, 'unitCount', '2')
+  await desk.order('on', { path: 'pickingGoods', httpStatus: 502, body: '<html>' })
+  expect(await enter(popup)).toBe(false)
+  // a colleague has picked as much for the other one
+  await answerWith({ ...second, unitCount: 2 }, first)
+  await desk.order('on', { path: 'pickingGoods', reply: { status: 2000 } })
+  expect(await enter(popup)).toBe(true)
+  expect((await sent()).map(({ customerId }) => customerId)).toEqual(['5001', '5001'])
+})
+
 test('what a colleague has done meanwhile is said, and what was typed stays', async () => {
   const page = await openTask({ warehouseId: '1013' })
   const list = await openRow(page, 1)

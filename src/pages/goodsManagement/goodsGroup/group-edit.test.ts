@@ -78,6 +78,8 @@ test('a group whose goods have prices of their own is made, and keeps its ladder
   page.set({ hasLadder3: false })
 
   await page.saveGoods()
+  const made = (await desk.requests('goodsLadderGroups/create')).at(-1)?.body
+  expect(made.groupList.map(({ id }: { id: unknown }) => String(id))).toEqual(['1'])
   const { content } = await $http.get<{ content: { id: string }[] }>('goods/goodsLadderGroups', { keyword: 'JH900' })
   const stored = await open(content!.content[0]!.id)
   expect(stored.tableData).toMatchObject([{ ladderPrice2: '3.5' }])

@@ -104,6 +104,12 @@ test('one field of a stored goods changes, and nothing else of it', async () => 
   const { goodTypeName, sellWayText, stateText, groupList, ...rest } = plain(after)
   expect(rest).toEqual({ ...plain(before), goodsSpec: '120g' })
   expect(JSON.parse(String(after.attachRemark))).toContainEqual({ key: '储存条件', remark: '阴凉干燥处' })
+
+  // stores that don't carry it aren't given it by the next change
+  const all = page.selGroup
+  page.tickGroup(all[0]!)
+  await page.saveGoods()
+  expect((await open('1001')).selGroup).toEqual(all.slice(1))
 })
 
 test('where the cloud knows nothing of a goods, what was typed stays; nothing of another goods does', async () => {

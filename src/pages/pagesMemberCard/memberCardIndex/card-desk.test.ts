@@ -234,14 +234,21 @@ describe('money is booked once', () => {
     expect([done, dialogs.length]).toEqual([true, 1])
   })
 
-  test('the question names what is at stake; where nothing is, none is asked', async () => {
-    const { press } = await begin(await find('8800000004'), '付费', { buyNum: '1' })
-    await office.order('on', { path: 'reducePoint', drop: true })
-    await press()
+  test.each<[entry: string, fields: Fields, path: string, stake: string, card?: string]>([
+    ['付费', { buyNum: '1' }, 'reducePoint', '有效期：\\d{4}-\\d\\d-\\d\\d', '8800000004'],
+    ['充减积分', { amount: '20', merchantId: '101' }, 'reducePoint', '剩余积分：\\S+'],
+    ['转账', { password: '123456', inSn: '8800000002', inAmount: '10' }, 'turnCash', '储值余额：\\S+'],
+    ['退卡', { password: '123456' }, 'checkout', '储值余额：\\S+'],
+  ])('the question names what is at stake: %s', async (entry, fields, path, stake, card) => {
+    const { press } = await begin(await find(card), entry, fields)
+    await office.order('on', { path, httpStatus: 502, body: '<html>502</html>' })
+    expect(await press()).toBe(false)
     const again = press()
-    expect(await say(false)).toMatch(/\n上次保存：.*\n有效期：\d{4}-\d\d-\d\d\n是否/)
+    expect(await say(false)).toMatch(new RegExp(`\n上次保存：.*\n${stake}\n是否`))
     await again
+  })
 
+  test('where nothing is at stake nothing is asked', async () => {
     const passwords = { oldPassword: '123456', newPassword: '0', confirmPassword: '0' }
     const other = await begin(await find(), '修改密码', passwords)
     await office.order('on', { path: 'updatePass', httpStatus: 502, body: '<html>502</html>' })

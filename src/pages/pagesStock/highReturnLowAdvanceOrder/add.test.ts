@@ -55,6 +55,12 @@ describe('one quantity at two prices', () => {
       gives: { outPrice: 1.2345, outAmount: 3.7 },
     },
     {
+      what: 'amounts that a load left out are there',
+      line: { ...biscuits, count: 3, outPrice: 2.5, inPrice: 2 },
+      typed: {},
+      gives: { outAmount: '7.50', inAmount: '6.00' },
+    },
+    {
       what: 'an emptied price comes back',
       typed: { outPrice: '' },
       gives: { outPrice: 2.5, outAmount: '7.50' },

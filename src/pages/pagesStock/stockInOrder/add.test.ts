@@ -51,12 +51,14 @@ describe('what is typed, and what the line holds then', () => {
 })
 
 test('an emptied quantity is none once a gift is typed instead, and comes back on Enter', async () => {
-  const seven = { ...biscuit, count: '7', price: '2', amount: '14.00' }
+  const seven = { ...biscuit, count: '7', price: '2', amount: '14.00', salePrice: 8 }
   const page = await receipt({}, [seven])
   expect((await enterLine(page, seven, { count: '', giftCount: '2' })).line).toMatchObject({ count: 0, giftCount: '2' })
   expect((await enterLine(await receipt({}, [seven]), seven, { count: '' })).line).toMatchObject({
     count: '7',
     amount: '14.00',
+    // a load may leave the new retail price out
+    salePrice2: 8,
   })
 })
 

@@ -85,11 +85,11 @@ test('a return is settled by size, with the sign that it came with', async () =>
 test('other days bring other documents, another customer none of the last', async () => {
   const id = await sold(100)
   const page = await begun()
-  await enterLine(page, lineOf(page, id), { currentAmount: '40' })
+  await enterLine(page, lineOf(page, id), { currentAmount: '40', currentGiftAmount: '5' })
   await page.goBack()
   await page.apply({ header: { startTime: '2020-01-01' } })
   await page.goAdd()
-  expect(lineOf(page, id).currentAmount).toBe('40')
+  expect(lineOf(page, id)).toMatchObject({ currentAmount: '40', currentGiftAmount: '5' })
   const [asked] = (await desk.requests('queryNoSettleOrders')).slice(-1)
   expect(asked?.query).toEqual({ merchantId: '111', customerId: '5005', startTime: '2020-01-01', endTime: today() })
 
