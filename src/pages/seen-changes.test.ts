@@ -33,6 +33,7 @@ test.each<[folder: string, header: Record<string, unknown>]>([
   [`${adjustment}/ladderPriceAdjust`, { ladderGroupType: 'COUNT_LADDER' }],
   [`${adjustment}/vipPriceAdjust`, { merchants: [{ id: '111' }] }],
   ['marketing/goodsCode', { endTime: '20:00' }],
+  ['marketing/marketingList/PMJ', { merchants: [{ id: '111' }] }],
   ['other/tabEntry', { priceType: '2' }],
   ['delivery/directTransfer', { centreBatchOut: 'BO' }],
   ['storeAllocation/transfersDeliveryManage', { outBatchOut: 'BO' }],

@@ -55,6 +55,7 @@ test('a sale takes the lines, the customer and the place of order forms, at the 
   await page.saveOrder('NOAUDIT')
   const first = page.selectId
   expect(page.form).toMatchObject({ id: first, purchaseVoucherNos: orders.map(({ no }) => no) })
+  await page.apply({ header: { salesmanId: '3302' } })
 
   // others make another sale of it, and the first one stays as it is
   const { picked, props } = await choose(page, '订货单', SelectDocuments, orders.slice(0, 1))
@@ -63,6 +64,8 @@ test('a sale takes the lines, the customer and the place of order forms, at the 
   await say(true)
   await picked
   expect([page.selectId, page.form.id, page.form.no]).toEqual(['', '', ''])
+  // the same customer keeps the salesman that was chosen for him
+  expect(page.form.salesmanId).toBe('3302')
   await page.saveOrder('NOAUDIT')
   await page.saveOrder('NOAUDIT')
   const [, second, third] = await saves()

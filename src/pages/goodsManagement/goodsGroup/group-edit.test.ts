@@ -91,6 +91,11 @@ test('a group whose goods have prices of their own is made, and keeps its ladder
 test('another type empties what belonged to the first, after a question', async () => {
   const page = await open()
   page.tableData = [await goods('100001')]
+  page.set({ hasLadder1: true })
+  void page.toSelectGood()
+  const { accept } = await answer(SelectGoods)
+  const again = (accept as (row: GoodsLine) => unknown)(page.tableData[0]!)
+  expect([await say(false), await again]).toEqual(['当前商品已存在,您确定要添加吗?', false])
   page.set({ ladderCount1: 5, hasLadder1: true })
   const change = () =>
     Promise.all([pickType(page), answer(SelectCustomer, { key: 'COUNT_LADDER', text: '件数阶梯价格' })])

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
 import type { ExceptionDetails, GoodsLine } from '@/common/voucher'
+import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import SyncForm from '@/documents/sync/SyncForm.vue'
 import { dialogs } from '@/platform/dialogs'
@@ -320,6 +321,10 @@ test('collections: chosen ones are changed by level, their own goods one by one,
   await Promise.all([page.selectGoods(), answer(SelectGroups, [first, second])])
   await Promise.all([page.selectGoods(), answer(SelectGroups, [first])])
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
+  // a scanned goods opens the collection that has it
+  const held = (second!.details ?? []).find(({ no }) => !first!.details?.some(other => other.no === no))!
+  void page.scanGoods(held.no)
+  expect((await answer(ControlGood)).popup).toMatchObject({ operation: { index: 1 } })
   const popup = openLine(page, page.tableData[0]!)
   expect(popup.figures).toHaveLength(9)
   await typeInto(popup, 'ladderPrice2', '8.8', 'enter')

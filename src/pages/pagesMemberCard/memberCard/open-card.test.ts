@@ -184,9 +184,12 @@ describe('opening a card', () => {
     await Promise.all([page.saveGoods(), say(false)])
     // nothing was sent for another phone
     await type(page, '手机号', '13700000002')
-    await office.order('on', { path: 'openCard', reply: { status: 500, message: '系统繁忙' } })
+    await office.order('on', { path: 'openCard', reply: { status: 500, message: '系统繁忙' }, times: 2 })
     await page.saveGoods()
     expect([overlay.toast, (await opened()).length]).toEqual(['系统繁忙', 3])
+    // nor is what was refused asked about
+    await page.saveGoods()
+    expect(await opened()).toHaveLength(4)
   })
 
   test.each([
