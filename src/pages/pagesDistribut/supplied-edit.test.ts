@@ -162,6 +162,12 @@ test('a return begins with what was received, and takes from a batch no more tha
   // goods that stay are still those of the receipt
   await Promise.all([choose(page, '供应商'), answer(SelectSupplier, { id: '2001', name: '云岭' })])
   expect([page.form.supplierId, page.form.storeInVoucherNo, page.tableData.length]).toEqual(['2001', receipt.no, 2])
+  // unless they are locked to their supplier
+  await page.apply({ settings: { storeoutLockSupplierGoods: true } })
+  const locked = choose(page, '供应商')
+  await answer(SelectSupplier, { id: '2003', name: '金穗' })
+  expect(await say(false)).toBe('切换供应商会清空单据明细，是否确认切换？')
+  await locked
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toMatch(/^商品\[.*\],未选择批次号$/)
 

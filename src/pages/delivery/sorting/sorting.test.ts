@@ -180,8 +180,8 @@ test.each(['GOODS', 'BRANCH'] as const)('after a lost answer each customer gets 
   await typeInto(popup, 'unitCount', '2')
   await desk.order('on', { path: 'pickingGoods', httpStatus: 502, body: '<html>' })
   expect(await enter(popup)).toBe(false)
-  // a colleague has picked as much for the other one
-  await answerWith({ ...second, unitCount: 2 }, first)
+  // as much is there for the other one, and for him out of another batch
+  await answerWith({ ...second, unitCount: 2 }, { ...first, unitCount: 2, batchId: '8' })
   await desk.order('on', { path: 'pickingGoods', reply: { status: 2000 } })
   expect(await enter(popup)).toBe(true)
   expect((await sent()).map(({ customerId }) => customerId)).toEqual(['5001', '5001'])

@@ -232,7 +232,7 @@ test('a price level begins with the small goods’ prices; a stored one keeps it
 })
 
 test('of a package that is gone, what was entered can still be read', async () => {
-  const page = new PackageEdit(openScreen(`${folder}/bigGoods/bigGoods`, { smallId: COOKIE, id: '9999' }), packages)
+  const page = new PackageEdit(openScreen(`${folder}/bigGoods/bigGoods`, { smallId: BISCUIT, id: '9999' }), packages)
   await page.getData()
   expect([page.loading, page.refused, overlay.toast]).toEqual(['failed', true, '未查询到商品'])
   page.showKept({ ratio: '5' }, { codeList: ['4006381333931'] })
