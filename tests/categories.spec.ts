@@ -56,4 +56,10 @@ test('a category is made two levels down, edited, moved to another parent and de
   await expect(page.getByText('删除成功')).toBeVisible()
   await expect(card('海苔紫菜')).toHaveCount(0)
   await expect(levels).toHaveText('全部类别生鲜蔬菜')
+
+  await levels.getByRole('button', { name: '全部类别' }).click()
+  await card('生鲜').getByRole('button', { name: '编辑' }).click()
+  await page.locator('[data-field=parentName] button').click()
+  await expect(sheet('选择商品分类').getByRole('radio', { name: '食品' })).toBeVisible()
+  await expect(sheet('选择商品分类').getByRole('radio', { name: '生鲜' })).toHaveCount(0)
 })

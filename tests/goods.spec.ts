@@ -25,6 +25,9 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await expect(field('快捷码')).toHaveValue('qnqps')
   await field('销项税率').fill('9')
   await expect(field('进项税率')).not.toHaveValue(/9/)
+  await tab('经营范围')
+  const franchised = page.getByRole('checkbox', { name: /加盟店/ })
+  await franchised.click()
   await tab('商品图片')
   await steps.button('选择图片').click()
   // one from the shelf waits for a better link
@@ -54,6 +57,8 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await steps.button('商品档案').last().click()
   await steps.button('继续').click()
   await expect(field('进货价')).toHaveValue('4.00')
+  await tab('经营范围')
+  await expect(franchised).not.toBeChecked()
   await steps.button('保存信息').last().click()
   await expect(page.getByText('商品档案管理')).toBeVisible()
   await expect(steps.button('继续')).toBeHidden()
