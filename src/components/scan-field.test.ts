@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from 'vitest'
 import { type App, createApp, h, nextTick, ref } from 'vue'
+import { type Dialog, dialogs } from '@/platform/dialogs'
 import ScanField from './ScanField.vue'
 
 let app: App
@@ -42,4 +43,19 @@ test('a search field keeps its text, to be replaced by the next code or emptied'
   expect([field().value, field().selectionStart, field().selectionEnd]).toEqual(['bg', 0, 2])
   root.querySelector('button')!.click()
   expect(text.value).toBe('')
+})
+
+test('what comes without keys goes to the popup above the field', async () => {
+  app = createApp(() => h(ScanField, { label: '条码', listens: true }))
+  const root = document.body.appendChild(document.createElement('div'))
+  app.mount(root)
+  let figure = ''
+  const keypad = { press: (key: string) => (figure += key), remember: () => () => {} }
+  dialogs.push({ component: {}, keypad } as unknown as Dialog)
+  for (const name of ['beforeinput', 'compositionend']) {
+    const event = Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data: '7' })
+    root.querySelector('textarea')!.dispatchEvent(event)
+  }
+  dialogs.pop()
+  expect(figure).toBe('77')
 })

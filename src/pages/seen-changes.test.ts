@@ -35,6 +35,8 @@ test.each<[folder: string, header: Record<string, unknown>]>([
   ['marketing/goodsCode', { endTime: '20:00' }],
   ['marketing/marketingList/PMJ', { merchants: [{ id: '111' }] }],
   ['other/tabEntry', { priceType: '2' }],
+  ['marketing/marketingList/PZJZK', { rules: { discount: '70' } }],
+  ['pagesStock/stockInOrder', { costShareWay: 1 }],
   ['delivery/directTransfer', { centreBatchOut: 'BO' }],
   ['storeAllocation/transfersDeliveryManage', { outBatchOut: 'BO' }],
   ['storeAllocation/transfersCheckManage', { confirmState: 'FINISH' }],

@@ -54,7 +54,14 @@ function press(sign: string, pause: number): void {
   now += pause
   const key = { '⏎': 'Enter', '←': 'Backspace' }[sign] ?? sign
   const typed = field.dispatchEvent(at(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })))
-  if (typed && key.length === 1) field.value += key
+  if (typed && key.length === 1) insert(key)
+}
+
+/** What a key or an input method is about to write. */
+function insert(data: string, name = 'beforeinput'): void {
+  const event = Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data })
+  field.dispatchEvent(at(event))
+  if (!event.defaultPrevented) field.value += data
 }
 
 /** Types "150:12 10:6901": so many milliseconds before each key. */
@@ -111,10 +118,10 @@ test('what was typed while a popup was on its way is meant for it, unless it is 
     field.value = staysBeneath(field.value)
   }
   dialogs.pop()
-  type('100:1')
+  type('100:12')
   open(150)
-  type('100:2⏎')
-  expect([stored, field.value]).toEqual([['12'], ''])
+  type('100:5⏎')
+  expect([stored, field.value]).toEqual([['125'], ''])
 
   dialogs.pop()
   type('400:7')
@@ -142,28 +149,26 @@ test('what was typed while a popup was on its way is meant for it, unless it is 
 })
 
 test('what comes through an input method, without keys, is told apart as well', () => {
-  const insert = (data: string, pause = 400, name = 'beforeinput') => {
+  const come = (data: string, pause = 400, name?: string) => {
     now += pause
-    const event = Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data })
-    field.dispatchEvent(at(event))
-    if (!event.defaultPrevented) field.value += data
+    insert(data, name)
   }
-  for (const text of '2。5') insert(text)
+  for (const text of '2。5') come(text)
   expect([figure, field.value]).toEqual(['2.5', ''])
-  insert('6901100000003\n')
+  come('6901100000003\n')
   expect([figure, field.value, stored]).toEqual(['2.5', '6901100000003\n', []])
   field.value = ''
-  insert('\n')
+  come('\n')
   expect(stored).toEqual(['2.5'])
   // the head of a code that was there before the popup
   dialogs.pop()
-  for (const text of '690') insert(text, 20)
+  for (const text of '690') come(text, 20)
   dialogs.push(popup)
   field.value = staysBeneath(field.value)
-  for (const text of '1100000003') insert(text, 20)
+  for (const text of '1100000003') come(text, 20)
   expect([figure, field.value]).toEqual(['', '6901100000003'])
   // a word that was composed stands in the field by then
   field.value = '12'
-  insert('12', 5000, 'compositionend')
+  come('12', 5000, 'compositionend')
   expect([figure, field.value]).toEqual(['12', ''])
 })

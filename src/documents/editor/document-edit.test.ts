@@ -215,6 +215,11 @@ test('who only looks changes nothing: not after a task, nor by its questions; he
       .bar()
       .find(button => button.text === text)
       ?.run()
+  const colleague = await open(selectId)
+  colleague.editGood(0, { ...biscuit, count: '4' })
+  await colleague.saveOrder('NOAUDIT')
+  await press('审核单据')
+  expect([overlay.toast, approver.tableData[0]?.count, dialogs.length]).toEqual(['单据在上次保存后有变动', '4', 0])
   // a question of the family's keeps him from approving, not from rejecting
   Object.assign(approver, { confirmSave: async () => false })
   await Promise.all([press('审核单据'), answer(AuditLogs, { state: 1 })])
@@ -402,7 +407,7 @@ test('codes scanned quickly wait for their turn; a goods that is there already i
   page.editGood(-1, { ...popup.goodMsg, count: '1' })
   dialogs[0]?.end()
   await scans
-  const found = [soap, { ...page.tableData[0], code: '饼干' }]
+  const found = [soap, { ...page.tableData[0], goodsItemId: Number(page.tableData[0]?.goodsItemId), code: '饼干' }]
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: found } } })
   const again = page.scanGoods('饼干')
   expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')

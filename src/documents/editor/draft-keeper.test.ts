@@ -240,10 +240,13 @@ describe('two people with the same document open', () => {
     other.editGood(0, { ...biscuit, count: '9' })
     expect(await Promise.all([say(false), other.saveOrder('NOAUDIT')])).toEqual([CHANGED, undefined])
     expect([await saves(), other.tableData[0]?.count]).toEqual([2, '9'])
+    const busy = { status: 5000, message: '系统繁忙' }
+    await desk.order('on', { method: 'POST', path: 'vouchers/create', reply: busy })
     await Promise.all([say(true), other.saveOrder('NOAUDIT')])
+    await other.saveOrder('NOAUDIT')
     other.editGood(0, { ...other.tableData[0], count: '8' })
     await other.saveOrder('NOAUDIT')
-    expect([await saves(), other.state]).toEqual([4, '2'])
+    expect([await saves(), other.state]).toEqual([5, '2'])
   })
 
   test('who approves sees what it is by now, and approves that', async () => {
@@ -252,6 +255,16 @@ describe('two people with the same document open', () => {
     await other.saveOrder('NOAUDIT')
     await page.saveOrder('AUDIT')
     expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['单据在上次保存后有变动', '4', '2'])
+
+    // so does he whom a task refuses, and reads why
+    await desk.order('task', { on: 'audit', polls: 0, code: -1, msg: '库存不足' })
+    const refused = page.saveOrder('AUDIT')
+    const question = await shown(QuestionDialog)
+    other.editGood(0, { ...other.tableData[0], count: '5' })
+    await other.saveOrder('NOAUDIT')
+    question.end(true)
+    await refused
+    expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['库存不足', '5', '2'])
     await Promise.all([page.saveOrder('AUDIT'), say(true)])
     expect(page.mark[0]).toBe('已审核')
   })
@@ -292,7 +305,7 @@ describe('two people with the same document open', () => {
     }
     expect(await say(true)).toBe(`${fate}，未保存的内容仅供查看`)
     await saved
-    expect([page.tableData.length, page.foot.map(({ text }) => text)]).toEqual([2, ['返回']])
+    expect([page.state, page.tableData.length, page.foot.map(({ text }) => text)]).toEqual(['3', 2, ['返回']])
     await page.toList()
     endSession()
     expect((await drafts(1)).lines).toBe(2)

@@ -50,33 +50,34 @@ test('each of two warehouses is its owner’s; goods lose only the place that th
     return asked.merchantId
   }
   await page.apply({ header: { centreId: '9', merchantId: '111' } })
-  expect(await choose(sending, 'C1', 'BO')).toBe('9')
-  expect(await choose(receiving, 'S1', 'CK')).toBe('111')
-  expect(page.form).toMatchObject({ centreWarehouseId: 'C1', warehouseId: 'S1', warehouseBatchOutWay: 'BO' })
+  expect(await choose(sending, '11', 'BO')).toBe('9')
+  expect(await choose(receiving, '21', 'CK')).toBe('111')
+  expect(page.form).toMatchObject({ centreWarehouseId: '11', warehouseId: '21', warehouseBatchOutWay: 'BO' })
 
   const line = { goodsId: '1', centreLocationId: 'c', centreBatchNo: 'b', locationId: 's' }
-  await page.apply({ lines: [line] })
-  await choose(receiving, 'S1', 'CK')
+  // a load may bring ids as numbers
+  await page.apply({ header: { warehouseId: 21 as never }, lines: [line] })
+  await choose(receiving, '21', 'CK')
   expect(page.tableData).toEqual([line])
-  await choose(receiving, 'S2', 'CK')
+  await choose(receiving, '22', 'CK')
   expect(page.tableData).toMatchObject([{ ...line, locationId: '' }])
-  await choose(sending, 'C2', 'CK')
+  await choose(sending, '12', 'CK')
   expect(page.tableData).toMatchObject([{ centreLocationId: '', centreBatchNo: '' }])
 })
 
 test('an organisation that may not be taken changes nothing, whatever hangs on it', async () => {
   const page = new Sent(openScreen('/pages/stockManagament/otherIn/add'), family)
   await page.init()
-  await page.apply({ header: { merchantId: '111', warehouseId: '1111' }, lines: [{ goodsId: '1' }] })
+  await page.apply({ header: { merchantId: 111 as never, warehouseId: '1111' }, lines: [{ goodsId: '1' }] })
   const refuses = async ({ id }: { id: string }) => (id === '112' ? '该门店未设置配送方案' : undefined)
   const store = organisation('直配门店', { party: storeOf('直配门店'), always: ['warehouseId'], refuses })
   await Promise.all([page.selectDkRow(store), answer(SelectMerchant, { id: '112', name: '南站店' })])
   expect([overlay.toast, page.form.merchantId, page.form.warehouseId, page.tableData.length]).toEqual([
     '该门店未设置配送方案',
-    '111',
+    111,
     '1111',
     1,
   ])
   await Promise.all([page.selectDkRow(store), answer(SelectMerchant, { id: '111', name: '人民路店' })])
-  expect([page.form.merchantName, page.form.warehouseId]).toEqual(['人民路店', ''])
+  expect([page.form.merchantName, page.form.warehouseId, page.tableData.length]).toEqual(['人民路店', '', 1])
 })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { GoodsLine, GoodsPlace, VoucherHeader } from '@/common/voucher'
 import { linesMoved } from '@/documents/editor/place-rows'
 import { SelectBatch, SelectCustomer } from '@/select-model'
-import { answer, openEditor, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, typeInto, useDesk } from '@/testing/desk'
 import { Batches } from './batches'
 
 const desk = useDesk()
@@ -50,12 +50,12 @@ test('the batches are those of the side that the goods leave, and stand under it
   })
   const line: GoodsLine = { name: '饼干', goodsItemId: '1041', count: '5', price: 1 }
   expect(batches.refuse(line)).toBe('请选择批次号')
-  const picked = batches
-    .choices(line, () => {})
-    .at(-1)
-    ?.pick?.()
-  const asked = await answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 4, price: 2.4 })
-  await picked
+  const pick = (batchNo: string, price: number) => {
+    const choice = batches.choices(line, () => {}).at(-1)
+    return Promise.all([answer(SelectBatch, { id: '7', batchNo, count: 4, price }), choice?.pick?.()])
+  }
+  await pick('PC6', 2.2)
+  const [asked] = await pick('PC7', 2.4)
   expect(asked).toMatchObject({ merchantId: '101', warehouseId: '1113' })
   expect(line).toMatchObject({ centreBatchNo: 'PC7', price: 2.4, ownPrice: 1 })
   expect([line.batchNo, batches.refuse(line), batches.refuseSave(line)]).toEqual([undefined, '多了', '商品[饼干],多了'])
@@ -126,6 +126,9 @@ test.each<[folder: string, voucherType: string, header?: VoucherHeader, side?: '
   expect((await open('CK', null, null)).page.batches?.has()).toBe(true)
   // as where the document was saved with a way of its own
   const own = await open('BO', 'BO', null)
+  await desk.order('on', { path: 'base/warehouses', refuse: true })
+  await own.choose('CK')
+  expect([own.page.batches?.has(), own.batch(), own.page.state]).toEqual([true, 'PC7', '1'])
   await own.choose('CK')
   expect([own.page.batches?.has(), own.batch()]).toEqual([true, 'PC7'])
 
@@ -162,6 +165,20 @@ test('with a batch goes what it has brought: its date, and its price, but not on
   ]
   expect((await page.batches!.choose('CK', page.tableData))?.lines).toMatchObject(left)
   expect(linesMoved(page, '1113', '1111')).toMatchObject(left)
+
+  await enterLine(page, page.tableData[5]!, { price: '9' })
+  expect(linesMoved(page, '1113', '1111')[5]).toMatchObject({ price: '9.0000', amount: '63.00' })
+  // nor does a quantity from before the choice bring back what another one has come to
+  const popup = openLine(page, page.tableData[4]!)
+  await typeInto(popup, 'count', '5')
+  const choice = popup.choices().find(({ pick }) => pick)!
+  await Promise.all([popup.choose(choice), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 })])
+  await typeInto(popup, 'count', '2')
+  expect(popup.goodMsg).toMatchObject({ price: 3, amount: '6.00' })
+  // a sale at what its batch has cost keeps its price
+  const sale = { ...lines[0]!, ownPrice: 5 }
+  const { batchNo, ...bare } = sale
+  expect(new Batches(holder('XZ'), { keepsPrice: true }).repriced(bare, sale)).toBe(bare)
 })
 
 const way = (voucherType: string) => (voucherType === 'SL_DELIVERY' ? 'centreBatchOutWay' : 'batchOutWay')

@@ -37,7 +37,7 @@ test.each([
     expect(shown()).toEqual(typed)
     page.tableData = page.tableData.map(line => ({ ...line, count: 3, price: '5.0000', amount: undefined }))
     expect(shown().slice(0, 2)).toEqual(['15.00', 15])
-    await enterLine(page, page.tableData[0]!)
+    await enterLine(page, page.tableData[0]!, { count: ['1', '3'] })
     expect(shown().slice(0, 2)).toEqual(['15.00', 15])
   },
 )

@@ -106,6 +106,7 @@ test('a refused or lost page says so, keeps what was there and can be asked for 
   await desk.order('on', { path: 'voucher/vouchers', body: '<html>' })
   await page.list.reload()
   expect(page.list).toMatchObject({ status: 'failed', empty: false, total: 0, rows: [] })
+  expect(new Set(page.totals.map(({ text }) => text))).toEqual(new Set(['--']))
 })
 
 test('records with an address of their own: no days, their own choices, deleted where they are listed', async () => {
