@@ -275,7 +275,7 @@ test('a server task holds the document until its outcome is known, whatever beco
   await page.saveOrder('NOAUDIT')
   expect(page.unsaved).toBe(false)
 
-  const forgotten = { reply: { content: { asyncTaskId: 'forgotten' } }, merge: true, times: 3 }
+  const forgotten = { reply: { content: { asyncTaskId: 'forgotten' } }, merge: true, times: 99 }
   await desk.order('on', { path: '/update', ...forgotten })
   const reopened = await open(page.selectId)
   const sent = await desk.requests('vouchers/create')
