@@ -17,10 +17,10 @@ const desk = useDesk()
 const { stored, write, written } = useKeptTexts()
 beforeEach(() => storage.remove('drafts'))
 
-// what a screen still writes after it has been left must not land in the next test
+// a screen that was left may write twice more, after a pause each: on a busy machine, too, that mustn't land in the next test
 afterEach(async () => {
   endSession()
-  await new Promise(resolve => setTimeout(resolve, 150))
+  for (let pause = 0; pause < 3; pause++) await new Promise(resolve => setTimeout(resolve, 60))
 })
 
 const path = '/pages/stockManagament/otherIn/add'
