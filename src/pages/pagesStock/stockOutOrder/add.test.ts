@@ -126,6 +126,9 @@ describe('from a receipt', () => {
         settlePeriod: 12,
         storeOutPrice: 'GOODS_FUTURE_PRICE',
       }
+      // the same one again changes nothing, in whatever form his id comes
+      await Promise.all([choose(page, '供应商'), answer(SelectSupplier, { ...row, id: 2005 })])
+      expect([page.tableData.length, page.form.storeInVoucherId]).toEqual([1, expect.stringMatching(/./)])
       const picked = choose(page, '供应商')
       await answer(SelectSupplier, row)
       if (storeoutLockSupplierGoods) expect(await say(true)).toBe('切换供应商会清空单据明细，是否确认切换？')
