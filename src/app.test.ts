@@ -34,7 +34,10 @@ test('every route opens a screen', { timeout: 180_000 }, async () => {
 })
 
 // a click in the very moment of drawing is taken for an older one
-const drawn = () => new Promise(resolve => setTimeout(resolve, 5))
+const drawn = async () => {
+  await nextTick()
+  await new Promise(resolve => setTimeout(resolve, 5))
+}
 
 test('the back key does what the back entry does, after closing the drop-down menu', async () => {
   const close = vi.fn()

@@ -45,6 +45,8 @@ test('two requests become one delivery, which the store takes in line by line', 
   await page.locator('.line').first().click()
   await document.type('4')
   await document.enter()
+  // what has come, and what was sent, in boxes and in pieces
+  await expect(page.locator('.line').first()).toContainText(/4\.000\s*5\.000\s*（4\.000）\s*（5\.000）/)
   await expect(document.text('数量合计：6.000')).toBeVisible()
   await document.button('保存').click()
   await document.confirm()

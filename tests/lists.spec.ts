@@ -99,6 +99,7 @@ test('a picker is scrolled to its end, asks again for a lost page, and refuses w
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('其他入库')
+  await expect(document.button('点击选择入库仓库')).toBeDisabled()
   await page.getByText('点击选择入库机构').click()
   const picker = document.sheet('选择组织机构')
   const rows = picker.getByRole('listitem')

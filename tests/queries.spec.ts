@@ -49,7 +49,7 @@ test('without a right to see costs, the stock shows none', async ({ page }) => {
   await page.getByRole('button', { name: '库存查询' }).last().click()
   await expect(page.getByRole('article').first()).toContainText('成本：--')
   await expect(page.locator('.totals')).toContainText('库存金额(含税)：--')
-  const { back, button } = new DocumentSteps(page)
+  const { back, button, sheet, text } = new DocumentSteps(page)
   await back()
   await button('商品档案').last().click()
   await button(/（100001）/).click()
@@ -59,6 +59,9 @@ test('without a right to see costs, the stock shows none', async ({ page }) => {
   await back()
   await button('采购入库').last().click()
   await expect(page.getByRole('article').first()).toContainText('/ --')
+  await button('新建单据').click()
+  await text('点击选择订货单').click()
+  await expect(sheet('选择单据').getByRole('listitem').first()).toContainText('/ --')
 })
 
 test('scans show all that is known of a goods; a picker keeps what is typed into it', async ({ page, office }) => {

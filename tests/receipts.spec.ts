@@ -16,6 +16,8 @@ test('purchase receipt: 3 at 2.50 are 7.50, with their costs; then the default p
   await document.pick('经手人', '选择经手人', '陈文静')
   await document.button('0.00').click()
   await page.getByLabel('运输费').fill('12.5')
+  // what the goods don't bear can't be entered
+  await expect(page.getByLabel('招待费')).toHaveCount(0)
   await document.button('确定').click()
   await document.button(/下一步/).click()
 

@@ -108,6 +108,11 @@ describe('the figures of an ordered line', () => {
       ['10.000', '24.0000', '2.5000'],
       ['120.000', undefined, '2.5000'],
     ])
+
+    const page = await filled('采购订货单')
+    await page.apply({ settings: { purchaseOrderUpdatePrice: false } })
+    const typed = openLine(page, item).figures.filter(figure => figure.typed)
+    expect(typed.map(({ key }) => key)).toEqual(['count', 'amount'])
   })
 })
 

@@ -144,6 +144,13 @@ test('a new template is created once, and asked about when its save had no answe
     'app/print/create',
     `app/print/${page.selectId}/update`,
   ])
+
+  // among several new ones nobody knows whose is whose
+  const other = await designer()
+  other.addModules('name')
+  await desk.order('on', { path: 'print/queryList', merge: true, reply: { content: [] } })
+  await other.saveGoods()
+  expect([overlay.toast, other.selectId]).toEqual(['保存成功', ''])
 })
 
 test('who may only look keeps what he has laid out until he agrees to drop it', async () => {

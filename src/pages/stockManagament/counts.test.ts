@@ -168,7 +168,11 @@ test('pre-counts replace counted lines after a question, and nothing when their 
   expect(page.tableData).toMatchObject([{ goodsItemId: '1044', count: 3 }])
   await page.saveOrder('NOAUDIT')
   const again = pick(page, '预盘单')
-  expect(await answer(SelectDocuments)).toMatchObject({ chosen: [{ id, no }], noDates: true })
+  expect(await answer(SelectDocuments)).toMatchObject({
+    ...{ chosen: [{ id, no }], many: true, noDates: true },
+    // what another count has taken over isn't counted twice
+    query: { noCheckVoucher: true, state: 'AUDIT' },
+  })
   await again
 })
 

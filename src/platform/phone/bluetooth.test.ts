@@ -23,9 +23,9 @@ const plugin = {
   disconnect: vi.fn(),
   write: vi.fn(),
 }
-const phone = standInPhone({ BluetoothLe: plugin })
-const { phoneBluetooth } = await import('./bluetooth')
-Object.assign(bluetooth, phoneBluetooth)
+const phone = standInPhone({ BluetoothLe: plugin, App: {} })
+const { usePhone } = await import('.')
+usePhone()
 
 const SERVICE = '49535343-fe7d-4ae5-8fa9-9fafd205e455'
 const WRITER = '49535343-8841-43f4-a8d4-ecbe34729bb3'

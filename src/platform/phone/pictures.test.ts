@@ -17,6 +17,8 @@ const { phoneCredentials } = await import('./credentials')
 test('a cancelled choice is none; a refused camera and a lost picture are failures', async () => {
   getPhoto.mockRejectedValueOnce(new Error('User cancelled photos app'))
   expect(await phonePictures.choose()).toBeUndefined()
+  // of a hundred
+  expect(getPhoto.mock.lastCall?.[0].quality).toBeGreaterThan(50)
   getPhoto.mockRejectedValueOnce(new Error('User denied access to camera'))
   await expect(phonePictures.choose()).rejects.toBeInstanceOf(NotHere)
   getPhoto.mockRejectedValueOnce(new Error('Unable to process image'))

@@ -13,7 +13,7 @@ import { answer, openScreen, say, shown, typeInto, useDesk } from '@/testing/des
 import tasks from '../sortingTask'
 import type { PickList } from './pick-list'
 import type { PickPopup } from './pick-popup'
-import { type PickLine, totalsOf } from './pick-row'
+import { opened, type PickLine, totalsOf } from './pick-row'
 import { NewUnit, PurchaseUnits } from './purchase-units'
 import SelectUnitList from './SelectUnitList.vue'
 import { SortingTask } from './sorting-task'
@@ -44,8 +44,13 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: 4, grossWeight: 2, tareWeight: 2 },
     { purchaseRatio: 0, totalCount: 0 },
   ],
+  [
+    'crates that nobody has weighed',
+    { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: 4 },
+    { totalCount: 0 },
+  ],
 ])('a pick: %s', (_, line, totals) => {
-  expect(totalsOf(line)).toMatchObject(totals)
+  expect(totalsOf(opened(line, {}))).toMatchObject(totals)
 })
 
 const wafers = { goodsItemId: '1041', unit: '盒', hasWeigh: '0', spell: 'sdbg' }

@@ -125,6 +125,8 @@ test('where the cloud knows nothing of a goods, what was typed stays; nothing of
   expect(await look('6923450657720')).toEqual(['海盐苏打饼', '包', '6'])
   expect(await look('6923450657713')).toEqual(['青柠气泡水', '瓶', 5.5])
   expect(await look('6923450657720')).toEqual(['海盐苏打饼', '', ''])
+  await desk.order('on', { path: 'searchGoodsClouds', reply: { status: 2000, content: {} } })
+  expect([await look('404'), overlay.toast]).toEqual([['海盐苏打饼', '', ''], '未查询到该商品：404'])
 })
 
 test('a save right after the name has the sounds of the new one', async () => {

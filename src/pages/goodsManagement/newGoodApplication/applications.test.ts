@@ -258,7 +258,11 @@ test('a new supplier is made once, whatever becomes of the goods', async () => {
     stateText: '正常',
   })
   expect(await told(first)).toBe('请选择区域')
+  expect(first.changeType({ key: 'CONSIGNMENT_POINT', text: '代销扣点' })).toMatchObject({ balanceMode: 'WEEK' })
   first.set({ areaId: '601', ...first.changeType({ key: 'JOINT_VENTURE', text: '联营商' }) })
+  const rows = first.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows))
+  const fields = rows.filter(({ shown }) => shown?.(first) ?? true).map(({ field }) => field)
+  expect(fields.filter((field, at) => fields.indexOf(field) !== at)).toEqual([])
   expect(first.form).toMatchObject({ balanceMode: 'WEEK', settlePeriod: 7 })
   expect(first.changeBalanceMode({ key: 'CASH', text: '现结' })).toMatchObject({ settlePeriod: '0' })
   // another name than the application's, and the answer is lost

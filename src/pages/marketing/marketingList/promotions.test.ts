@@ -295,6 +295,7 @@ test('up to five tiers, each of which says what is spent and what that earns', a
   await write('discountList.1.discountValue', '9')
   await write('discountList.1.maxGiftAmount', '')
   await write('hasIncrement', true)
+  await write('hasActivityOverlay', true)
   const labels = page.headerRows.map(({ label }) => label).filter(label => label.startsWith('消费'))
   expect([labels, row(page, '优惠方式').shown?.(page)]).toEqual([['消费每满', '消费每满'], false])
 
@@ -302,7 +303,7 @@ test('up to five tiers, each of which says what is spent and what that earns', a
   await Promise.all([choose(page, '活动范围', SelectCustomer, { value: 'ALL', text: '全场' }), say(true)])
   await page.saveOrder('NOAUDIT')
   expect(JSON.parse((await sent())[0]!.body.rules)).toEqual({
-    ...{ range: 'ALL', rangeText: '全场', hasActivityOverlay: false, hasIncrement: true, activityCondition: 1 },
+    ...{ range: 'ALL', rangeText: '全场', hasActivityOverlay: true, hasIncrement: true, activityCondition: 1 },
     discountList: [
       { fullValue: '7.45', discountValue: '3', maxGiftAmount: 0 },
       { fullValue: '20', discountValue: '9', maxGiftAmount: 0 },

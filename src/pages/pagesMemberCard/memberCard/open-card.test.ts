@@ -81,7 +81,9 @@ describe('opening a card', () => {
     expect(page.form.sn).toMatch(/^20\d{10}$/)
 
     expect(page.form).toMatchObject({ amount: 100, giftAmount: 10 })
-    await type(page, '充值金额', '100.5')
+    // the answer for the last amount counts, however late the one before it comes
+    await office.order('on', { path: 'getRechargeRule', delay: 50 })
+    await Promise.all(['200', '100.5'].map(amount => type(page, '充值金额', amount)))
     expect(page.form.giftAmount).toBe(10.05)
 
     for (const [content, told] of [
