@@ -218,8 +218,8 @@ test('who only looks changes nothing: not after a task, nor by its questions; he
   const colleague = await open(selectId)
   colleague.editGood(0, { ...biscuit, count: '4' })
   await colleague.saveOrder('NOAUDIT')
-  await press('审核单据')
-  expect([overlay.toast, approver.tableData[0]?.count, dialogs.length]).toEqual(['单据在上次保存后有变动', '4', 0])
+  const [told] = await Promise.all([say(true), press('审核单据')])
+  expect([told, approver.tableData[0]?.count, dialogs.length]).toEqual(['单据在上次保存后有变动', '4', 0])
   // a question of the family's keeps him from approving, not from rejecting
   Object.assign(approver, { confirmSave: async () => false })
   await Promise.all([press('审核单据'), answer(AuditLogs, { state: 1 })])

@@ -185,6 +185,12 @@ test('an acceptance that is taken up again is asked about once a colleague has s
     details: [{ ...biscuit, amount: 7.5 }],
   })
   const page = await open({ id }, family)
+  // what others change first leaves it as it was: nobody has said yet what has come
+  const reply = { content: { voucher: { purchaseName: '王强' } } }
+  await desk.order('on', { path: '/update', reply, merge: true, times: 2 })
+  expect((await Promise.all([say(true), page.saveOrder('NOAUDIT')]))[0]).toBe('单据在上次保存后有变动')
+  expect(page.state).toBe('1')
+  await page.init()
   page.editGood(0, { ...page.tableData[0], confirmCount: '2' })
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   await vi.waitFor(() => expect(page.serverCopy.base).not.toBe(''))
@@ -251,20 +257,36 @@ describe('two people with the same document open', () => {
 
   test('who approves sees what it is by now, and approves that', async () => {
     const [page, other] = await both()
-    other.editGood(0, { ...other.tableData[0], count: '4' })
-    await other.saveOrder('NOAUDIT')
-    await page.saveOrder('AUDIT')
-    expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['单据在上次保存后有变动', '4', '2'])
+    await page.init('saved')
+    const changes = async (count: string) => {
+      other.editGood(0, { ...other.tableData[0], count })
+      await other.saveOrder('NOAUDIT')
+    }
+    const shownFirst = async (count: string) => {
+      // the second of two quick taps is none
+      const [told] = await Promise.all([say(true), page.saveOrder('AUDIT'), page.saveOrder('AUDIT')])
+      expect([told, page.tableData[0]?.count, page.state]).toEqual(['单据在上次保存后有变动', count, '2'])
+    }
+    await changes('4')
+    await shownFirst('4')
 
     // so does he whom a task refuses, and reads why
     await desk.order('task', { on: 'audit', polls: 0, code: -1, msg: '库存不足' })
     const refused = page.saveOrder('AUDIT')
     const question = await shown(QuestionDialog)
-    other.editGood(0, { ...other.tableData[0], count: '5' })
-    await other.saveOrder('NOAUDIT')
+    await changes('5')
     question.end(true)
-    await refused
+    await Promise.all([say(true), refused])
     expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['库存不足', '5', '2'])
+
+    // nor is it approved unread when the answer was lost
+    const lost = page.saveOrder('AUDIT')
+    const again = await shown(QuestionDialog)
+    await changes('6')
+    await desk.order('on', { path: '/audit', refuse: true })
+    again.end(true)
+    await lost
+    await shownFirst('6')
     await Promise.all([page.saveOrder('AUDIT'), say(true)])
     expect(page.mark[0]).toBe('已审核')
   })
@@ -276,7 +298,7 @@ describe('two people with the same document open', () => {
     const question = await shown(QuestionDialog)
     await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
     question.end(true)
-    await approved
+    await Promise.all([say(true), approved])
     expect([overlay.toast, page.mark[0], page.state]).toEqual(['单据已审核，不能审核', '已审核', '3'])
   })
 

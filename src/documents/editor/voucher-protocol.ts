@@ -267,10 +267,20 @@ export abstract class VoucherProtocol extends Edit {
     if (!this.selectId) return true
     const now = await this.lookAgain()
     if (!now || this.serverCopy.isSame(now)) return now !== undefined
-    const goesOn = this.unsaved && (await askToGoOn(CHANGED))
+    if (this.unsaved) return this.goesOn(now)
+    await this.showNow()
+    return false
+  }
+  /** Whether the user goes on with what he has entered, although somebody else has changed the document. */
+  protected async goesOn(now: VoucherLoadReply): Promise<boolean> {
+    const goesOn = await askToGoOn(CHANGED)
     if (goesOn) this.serverCopy.take(now)
-    else if (!this.unsaved && (await this.init('saved'))) toast(CHANGED)
     return goesOn
+  }
+  /** Shows the document as it is now. That somebody else has changed it must be read: the next tap may approve it. */
+  protected async showNow(): Promise<void> {
+    const { base } = this.serverCopy
+    if ((await this.init()) && this.serverCopy.base !== base) await ask(CHANGED, { noCancel: true })
   }
 
   // ---- saving and approving ----
@@ -322,8 +332,11 @@ export abstract class VoucherProtocol extends Edit {
     }
     if (isRefused(reply)) await this.tellRefusal(reply)
     else if (action === 'AUDIT') {
+      const { base } = this.serverCopy
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
+      // what somebody else has changed meanwhile is told before it is approved
+      else if (!this.isFinal(this.form)) this.serverCopy.base = base
     } else if (!this.selectId) toastFailure(this.unanswered, 3000)
     else tellFailure(reply, '保存没有收到结果', 3000)
     return false

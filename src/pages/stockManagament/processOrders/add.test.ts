@@ -6,7 +6,7 @@ import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectWarehouse } from '@/select-model'
-import { answer, enterLine, openEditor, shown, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, say, shown, useDesk } from '@/testing/desk'
 import type GoodsProcess from './add'
 import type { MaterialLine } from './controlGood'
 
@@ -127,7 +127,7 @@ test('so do those that a colleague has put into it meanwhile', async () => {
   const page = await filled([], id)
   const details = [{ ...page.tableData[0], warehouseId: '1114', warehouseName: '周转仓' }]
   await $http.postJSON('voucher/vouchers/create', { voucherType, voucher: page.form, details })
-  await page.saveOrder('NOAUDIT')
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect(page.tableData.map(line => page.lineNotes(line).length)).toEqual([2])
 })
 

@@ -78,7 +78,7 @@ test.each([
     await vi.waitFor(() => expect(page.task).toBeDefined())
     const reply = { content: { storeOutInOrder: { state: { key: 'AUDIT' } } } }
     await desk.order('on', { path: 'storeAdjustOrders/create', reply, merge: true, times: 2 })
-    if (action === 'NOAUDIT') expect(await say(true)).toBe('单据已审核，未保存的内容仅供查看')
+    expect(await say(true)).toBe(action === 'NOAUDIT' ? '单据已审核，未保存的内容仅供查看' : '单据在上次保存后有变动')
     await sent
     expect([page.state, page.tableData[0]?.count, overlay.toast]).toEqual(['3', count, failed.content.msg])
   },

@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import type { GoodsLine, TaskProgress } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
+import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectClientele, SelectMerchant } from '@/select-model'
 import { answer, enterLine, openEditor, openLine, openScreen, say, typeInto, useDesk } from '@/testing/desk'
@@ -155,7 +156,7 @@ test('what a colleague has settled whole goes, and is named; the rest can be set
   expect(lineOf(page, gone).currentAmount).toBe(100)
 
   const [told] = await Promise.all([say(true), refused()])
-  expect(told).toContain(name)
+  expect(told).toBe(`${name}已不在待结算单据中，已从明细中移除`)
   expect([lineOf(page, gone), lineOf(page, stays).currentAmount]).toEqual([undefined, '40'])
 
   // a saved one shows by itself that nothing is left to pay, and can be saved without it
@@ -164,13 +165,44 @@ test('what a colleague has settled whole goes, and is named; the rest can be set
   const saved = await opened({ id })
   const [toldAgain] = await Promise.all([say(true), saved.saveOrder('NOAUDIT')])
   await saved.saveOrder('NOAUDIT')
-  expect([toldAgain, saved.state, lineOf(saved, stays)]).toEqual([expect.stringContaining('已结清'), '2', undefined])
+  expect([toldAgain, saved.state, lineOf(saved, stays)]).toEqual([
+    expect.stringContaining('从明细中移除'),
+    '2',
+    undefined,
+  ])
 
   // the same when an approval is refused
   const [rest] = saved.tableData
   await settled({ [String(rest!.originOrderId)]: 20 })
   const [toldAtLast] = await Promise.all([say(true), saved.saveOrder('AUDIT')])
   expect([toldAtLast, saved.tableData]).toEqual([expect.stringContaining(rest!.name!), []])
+})
+
+test('what a colleague has changed is read before it is approved, also when that was refused', async () => {
+  const sale = await sold(50)
+  const id = await settled({ [sale]: 50 }, 'NORMAL')
+  const page = await opened({ id })
+  await page.saveOrder('NOAUDIT')
+  const changes = async (currentAmount: string) => {
+    const other = await opened({ id })
+    await enterLine(other, lineOf(other, sale), { currentAmount })
+    await other.saveOrder('NOAUDIT')
+  }
+  const approves = async () => {
+    const [told] = await Promise.all([say(true), page.saveOrder('AUDIT'), page.saveOrder('AUDIT')])
+    return [told, Number(lineOf(page, sale).currentAmount), page.state]
+  }
+  await changes('40')
+  expect(await approves()).toEqual(['单据在上次保存后有变动', 40, '2'])
+
+  const late = { method: 'POST', path: `${id}/update`, delay: 1500, reply: { status: 5000, message: '系统繁忙' } }
+  await desk.order('on', late)
+  const approved = approves()
+  await vi.waitUntil(async () => (await sent(`${id}/update`)).at(-1)?.state === 'CHECKED')
+  await changes('30')
+  expect([await approved, overlay.toast]).toEqual([['单据在上次保存后有变动', 30, '2'], '系统繁忙'])
+  await page.saveOrder('AUDIT')
+  expect([page.state, dialogs.length]).toEqual(['3', 0])
 })
 
 test('a settlement that a colleague has approved meanwhile keeps what was typed', async () => {

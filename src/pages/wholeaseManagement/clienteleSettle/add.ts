@@ -162,7 +162,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   /** Somebody else may have settled the same sales, or approved this very settlement. */
   protected override async afterRefusal(): Promise<void> {
-    if (!this.unsaved) await this.init()
+    if (!this.unsaved) await this.showNow()
     if (!this.readonly && (this.unsaved || this.tableData.some(isSettled))) await this.renewLines()
   }
 
@@ -210,7 +210,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     this.hasEntry = !this.areSought
   }
 
-  /** Reads once more where the lines come from. Documents of which nothing is open any more go, and are named. */
+  /** Reads once more where the lines come from. Documents that can't be settled there any more go, and are named. */
   private async renewLines(): Promise<void> {
     const stored = this.selectId ? await this.lookAgain() : undefined
     if (this.selectId && !stored) return
@@ -218,12 +218,12 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const rows = (isSought ? contentOf(await reading('加载中', () => this.fetchOpen())) : stored)?.details
     if (!rows || this.left) return
     const open = new Map(rows.filter(row => !isSettled(row)).map(row => [idOf(row), row]))
-    const settled = this.tableData.filter(line => !open.has(idOf(line)))
+    const gone = this.tableData.filter(line => !open.has(idOf(line)))
     const others = this.tableData.filter(line => open.has(idOf(line)))
     this.tableData = others.map(line => ({ ...open.get(idOf(line)), ...typed(line) }))
-    if (settled.length === 0) return
+    if (gone.length === 0) return
     this.edited()
-    await ask(`${settled.map(({ name }) => name).join('、')}已结清，已从明细中移除`, { noCancel: true })
+    await ask(`${gone.map(({ name }) => name).join('、')}已不在待结算单据中，已从明细中移除`, { noCancel: true })
   }
 
   // ---- lines ----
