@@ -39,9 +39,9 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   protected override async confirmSave(): Promise<boolean> {
     return ask('是否确认保存?')
   }
-  /** Sends what no save has taken yet ahead of a further step, which has been agreed to. True when nothing is left to send. */
+  /** Sends what no save has taken yet ahead of a further step, which has been agreed to. True when it lies saved as it is shown. */
   protected async saveRest(): Promise<boolean> {
-    return !this.unsaved || ((await this.lookFirst()) && this.save(this.compose()))
+    return (await this.lookFirst()) && (!this.unsaved || this.save(this.compose()))
   }
   /** Whatever is saved was there before. */
   protected override isNamed() {

@@ -26,7 +26,7 @@ interface Worked {
   form: { state?: string; handleState?: string; handleStateText?: string }
   /** Loads it, to learn how it stands. */
   init(): Promise<unknown>
-  /** What must be done before the work can be called done: lines that no save has taken yet. */
+  /** What must be done before the work can be called done: lines that no save has taken yet, or that others have changed. */
   mayFinish?(): Promise<boolean>
   /** The work has begun, or is done. */
   stepped?(): void
@@ -98,7 +98,7 @@ export class Handling implements StateButton {
     })
   }
 
-  /** True once the server has taken the step. */
+  /** True when there is nothing more to choose: the server has taken the step, or the goods must be seen to first. */
   async moveTo(state: 'PICKING' | 'FINISH'): Promise<boolean> {
     if (this.moving || state === this.state || !this.mayMove) return false
     this.moving = true
@@ -106,7 +106,7 @@ export class Handling implements StateButton {
       const { word, steps } = this.work
       const finishes = state === 'FINISH'
       if (!(await ask(finishes ? `是否确认${word}成功?` : `是否确认开始${word}?`))) return false
-      if (finishes && !((await this.task.mayFinish?.()) ?? true)) return false
+      if (finishes && !((await this.task.mayFinish?.()) ?? true)) return true
       const reply = await sending('加载中...', () => this.post(steps[finishes ? 1 : 0]))
       if (isRefused(reply)) tellFailure(reply, '操作失败')
       if (isDone(reply)) {

@@ -271,12 +271,36 @@ test('calling the work done saves first, and does nothing when that fails', asyn
   }
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await desk.order('on', { path: 'vouchers/create', reply: { status: 5000, success: false, message: '稍后再试' } })
-  expect(await done()).toEqual(['是否确认采购成功?', false, '正在采购'])
+  expect(await done()).toEqual(['是否确认采购成功?', true, '正在采购'])
   expect([overlay.toast, page.unsaved, (await desk.requests('finishHandle')).length]).toEqual(['稍后再试', true, 0])
   expect(await done()).toEqual(['是否确认采购成功?', true, '采购完成'])
   expect([(await saves()).length, page.readonly, page.unsaved]).toEqual([2, true, false])
   overlay.toast = ''
   expect([page.find(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
+})
+
+test("a colleague's goods are seen from the first step on, and read before the work is called done", async () => {
+  const page = await begun({ handleState: 'FINISH' })
+  await desk.order('on', { path: '/update', delay: 1000 })
+  await Promise.all([page.handling.moveTo('PICKING'), say(true)])
+  const changes = async (unitCount: string) => {
+    const other = await openTask(page.selectId)
+    await enterLine(other, other.tableData[1]!, { unitCount })
+    await save(other)
+  }
+  await changes('3')
+  await enterLine(page, page.tableData[0]!, { unitCount: '2' })
+  const saved = page.saveOrder('NOAUDIT')
+  expect([await say(true), await say(true)]).toEqual([CHANGED, '是否确认保存?'])
+  await saved
+
+  await changes('4')
+  const finished = page.handling.moveTo('FINISH')
+  expect([await say(true), await say(true)]).toEqual(['是否确认采购成功?', '单据在上次保存后有变动'])
+  await finished
+  expect([page.tableData[1]!.unitCount, page.handling.label]).toEqual(['4', '正在采购'])
+  await Promise.all([page.handling.moveTo('FINISH'), say(true)])
+  expect(page.handling.label).toBe('采购完成')
 })
 
 test('a task that a colleague has finished can be taken up again with what was typed', async () => {

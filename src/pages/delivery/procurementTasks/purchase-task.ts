@@ -67,14 +67,15 @@ export class PurchaseTask extends DocumentTask {
 
   stepped(): void {
     this.happened(this.unsaved ? 'edited' : 'opened')
-    // that it has begun is no change by somebody else
-    if (!this.unsaved) void this.serverCopy.read()
   }
 
-  /** Whoever calls the work done has saved it. */
+  /** Whoever calls the work done has saved it, and seen what others have. */
   async mayFinish(): Promise<boolean> {
-    await this.submit(() => this.saveRest())
-    return !this.unsaved
+    let isSaved = false
+    await this.submit(async () => {
+      isSaved = await this.saveRest()
+    })
+    return isSaved
   }
 
   // ---- saving ----

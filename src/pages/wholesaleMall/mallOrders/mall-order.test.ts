@@ -113,7 +113,6 @@ test("a colleague's changes are written over only once the user agrees, also on 
   await completed
   expect([page.unsaved, await saves()]).toEqual([false, 2])
   // that it is ready now is the user's own doing
-  await vi.waitFor(() => expect(page.serverCopy.base).not.toBe(''))
   await enterLine(page, page.tableData[1]!, { count: '3' })
   await save(page)
   expect(page.unsaved).toBe(false)

@@ -89,9 +89,8 @@ export class MallOrder extends DocumentTask {
     return this.submit(async () => {
       if (!this.mayComplete) return
       if (!(await complete(this, this.tableData.findIndex(isOpen), () => this.saveRest()))) return
+      await this.init()
       this.form.orderStateText = COMPLETE
-      // that it is ready is no change by somebody else
-      void this.serverCopy.read()
     })
   }
 
