@@ -63,6 +63,35 @@ test('a sale whose answer was lost is looked up before another one is sent', asy
   expect(overlay.toast).toMatch(/生成成功$/)
 })
 
+test('an order that a colleague has corrected is read before it is sold, and what was chosen stays', async () => {
+  const correct = async (count: number) => {
+    const { content } = await fetchMallOrder('8802')
+    const details = content!.details!.map(line => ({ ...line, count }))
+    await $http.postJSON('wsmall/wxOrders/8802/update', { order: content!.order, details })
+  }
+  const shows = async (page: MallSale) => {
+    const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
+    return [told, page.tableData[0]!.count, page.form.remark, page.bar()[1]!.off]
+  }
+  // all that the sale needs came with the order
+  const order = { ...chosen, remark: '电联' }
+  await desk.order('on', { path: 'fetchOrderInfo', reply: { content: { order } }, merge: true, times: 9 })
+  const page = await opened('8802')
+  await correct(7)
+  expect(await shows(page)).toEqual(['单据在上次保存后有变动', 7, '电联', false])
+  await page.apply({ header: { remark: '急' } })
+  const kept = [{ ...page.form }, page.tableData] as const
+  await correct(8)
+  expect(await shows(page)).toEqual(['单据在上次保存后有变动', 8, '急', false])
+  expect(await sent()).toEqual([])
+
+  const again = await opened('8802')
+  again.takeUp(...kept, false)
+  expect([again.tableData[0]!.count, again.form.remark]).toEqual([8, '急'])
+  await again.saveOrder('NOAUDIT')
+  expect(await sent()).toMatchObject([{ remark: '急' }])
+})
+
 test('a sale shows what was charged for each line, and not what its goods cost before', async () => {
   const { content } = await fetchMallOrder('8801')
   const details = content!.details!.map(line => ({ ...line, count: 4, avgPrice: 2.5, realAmount: 9.99 }))

@@ -11,10 +11,12 @@ import type {
 import type { Check } from '@/documents/editor/document-edit'
 import { type HeaderRow, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
 import { warehouse } from '@/documents/editor/place-rows'
+import { CHANGED } from '@/documents/editor/server-copy'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { fetchMallOrder } from '@/pages/memberMall/mall-order'
 import { withUsualState } from '@/pages/wholeaseManagement/usual-state'
 import { salesman, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
+import { ask } from '@/platform/dialogs'
 import { returnTo } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { MallSaleLine } from './controlGood'
@@ -120,6 +122,17 @@ export default class MallSale extends WholesaleEdit {
     this.sold(order.billNo)
     toast(`销售单号：${order.billNo}生成成功`, 3000)
     return false
+  }
+
+  /** The sale is made of what is ordered by now: that is read first. What was chosen for the sale stays. */
+  protected override async goesOn(now: VoucherLoadReply) {
+    this.tableData = now.details ?? []
+    this.serverCopy.take(now)
+    await ask(CHANGED, { noCancel: true })
+    return false
+  }
+  override takeUp(form: VoucherHeader, _: readonly GoodsLine[], unconfirmed: boolean) {
+    super.takeUp(form, this.tableData, unconfirmed)
   }
 
   // ---- lines ----
