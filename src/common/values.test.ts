@@ -1,0 +1,29 @@
+import { describe, expect, it } from 'vitest'
+import { sameValue } from './values'
+
+describe('what two values say', () => {
+  it.each([
+    [3, '3'],
+    [3, '3.0000'],
+    ['0.50', 0.5],
+    ['-10.00', -10],
+    [null, ''],
+    [undefined, []],
+    [[{ id: 7, price: '5.60' }], [{ price: 5.6, id: '7', remark: null, levels: [] }]],
+  ])('%j and %j are the same', (one, other) => expect(sameValue(one, other)).toBe(true))
+
+  it.each([
+    [0, ''],
+    [10, 1],
+    ['100', '1'],
+    // a code, a version
+    ['0690', '690'],
+    ['1.2.0', '1.2'],
+    [
+      [1, 2],
+      [2, 1],
+    ],
+    [{ price: 5 }, { amount: 5 }],
+    [[{ price: 5 }], [{ price: 5 }, { price: 5 }]],
+  ])('%j and %j are not', (one, other) => expect(sameValue(one, other)).toBe(false))
+})

@@ -1,0 +1,14 @@
+/**
+ * What a value says, as a text. A server tells 3 also as "3" and as "3.0000", and nothing as null, as an empty text or list,
+ * or not at all; the same holds within lists and records, whose fields come in any order.
+ */
+export function valueKey(value: unknown): string {
+  if (typeof value === 'string') return /^-?\d+\.\d*$/.test(value) ? value.replace(/\.?0*$/, '') : value
+  if (typeof value !== 'object') return String(value ?? '')
+  const parts = Object.entries(value ?? {}).map(([field, part]) => [field, valueKey(part)])
+  const told = parts.filter(([, text]) => text).sort()
+  return told.length > 0 ? JSON.stringify(told) : ''
+}
+
+/** Whether two values say the same. */
+export const sameValue = (one: unknown, other: unknown): boolean => valueKey(one) === valueKey(other)
