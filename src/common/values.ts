@@ -3,9 +3,10 @@
  * or not at all; the same holds within lists and records, whose fields come in any order.
  */
 export function valueKey(value: unknown): string {
+  if (value === undefined || value === null) return ''
   if (typeof value === 'string') return /^-?\d+\.\d*$/.test(value) ? value.replace(/\.?0*$/, '') : value
-  if (typeof value !== 'object') return String(value ?? '')
-  const parts = Object.entries(value ?? {}).map(([field, part]) => [field, valueKey(part)])
+  if (typeof value !== 'object') return String(value)
+  const parts = Object.entries(value).map(([field, part]) => [field, valueKey(part)])
   const told = parts.filter(([, text]) => text).sort()
   return told.length > 0 ? JSON.stringify(told) : ''
 }

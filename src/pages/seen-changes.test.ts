@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
+import { ServerCopy } from '@/documents/editor/server-copy'
 import { openEditor, useDesk } from '@/testing/desk'
+import { ranges } from './goodsManagement/priceAdjustment/changePrice/ranges'
 
 useDesk()
 
@@ -14,6 +16,7 @@ test.each(families)('%s: whatever a colleague types into a line is seen before i
   const page = await openEditor(folder)
   if (!(page instanceof GoodsEntry)) return
   page.settingForm = everything
+  Object.assign(page.form, Object.fromEntries(ranges.map(({ value }) => [value, true])))
   const popup = page.control({ item: line, type: 'edit', index: 0 })
   popup.start()
   // the count of pieces is another way to type the quantity
@@ -23,7 +26,7 @@ test.each(families)('%s: whatever a colleague types into a line is seen before i
     return { voucher: {}, details }
   }
   page.serverCopy.take(stored({}))
-  expect(page.serverCopy.isSame(stored({}, 7))).toBe(true)
+  expect(page.serverCopy.isSame(stored({ count: '1.0000', price: '1.00', remark: '' }, 7))).toBe(true)
   expect(typed.filter(({ key }) => page.serverCopy.isSame(stored({ [key]: '7351' })))).toEqual([])
 })
 
@@ -45,4 +48,32 @@ test.each<[folder: string, header: Record<string, unknown>]>([
   serverCopy.take({ voucher: {}, details: [] })
   expect(serverCopy.isSame({ voucher: { checkTime: '2026-12-01' }, details: [] })).toBe(true)
   expect(serverCopy.isSame({ voucher: header, details: [] })).toBe(false)
+})
+
+test.each<[folder: string, ...fields: (keyof GoodsLine)[]]>([
+  ['goodsManagement/deductionRateChange', 'price', 'purchasePrice'],
+  [`${adjustment}/ladderPriceAdjust`, 'price', 'purchasePrice'],
+  [`${adjustment}/purchasePriceAdjust`, 'price', 'stockCost'],
+  [`${adjustment}/vipPriceAdjust`, 'purchasePrice', 'pointVal'],
+  ['marketing/marketingList/PMJ', 'price', 'vipPrice'],
+  ['marketing/marketingList/PZJZK', 'price', 'purchasePrice'],
+])('%s: nobody is asked when what goods cost elsewhere has moved', async (folder, ...fields) => {
+  const { serverCopy } = await openEditor(folder)
+  const stored = (prices: GoodsLine) => ({ voucher: {}, details: [{ ...line, ...prices, details: [prices] }] })
+  serverCopy.take(stored({}))
+  expect(fields.filter(field => !serverCopy.isSame(stored({ [field]: 7351 })))).toEqual([])
+})
+
+test('of two readings only the later one counts, whichever is answered first', async () => {
+  const answers: ((count: number) => void)[] = []
+  const saved = (count: number) => ({ voucher: {}, details: [{ ...line, count }] })
+  const copy = new ServerCopy(await openEditor('storeAllocation/transfersCheckManage'), () => {
+    return new Promise(resolve => answers.push(count => resolve({ status: 2000, content: saved(count) })))
+  })
+  const readings = [copy.read(), copy.read()]
+  answers[0]!(1)
+  await readings[0]
+  answers[1]!(2)
+  await readings[1]
+  expect([1, 2].map(count => copy.isSame(saved(count)))).toEqual([false, true])
 })

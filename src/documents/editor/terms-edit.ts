@@ -15,7 +15,8 @@ declare module '@/common/voucher' {
  * line's card tells what holds now and what shall.
  */
 export abstract class TermsEdit extends DocumentEditMixin {
-  override readonly setsPrices = true
+  /** What its popup takes. What else a line says of a goods' prices is the goods' own. */
+  abstract override readonly lineFields: readonly (keyof GoodsLine)[]
   override readonly titleList: readonly [string, string, string] = ['商品信息', '原价', '现价']
   override readonly hasLongFigures = true
 

@@ -32,7 +32,7 @@ import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { costsOf } from '@/rules/costs'
 import type { Exceptions } from './exceptions'
-import { CHANGED, ServerCopy } from './server-copy'
+import { CHANGED, FIGURES, ServerCopy } from './server-copy'
 
 export type SaveReply = ResponseEnvelope<{
   voucher?: { id?: string; no?: string }
@@ -89,8 +89,8 @@ export abstract class VoucherProtocol extends Edit {
 
   readonly serverCopy = new ServerCopy(this, () => this.fetchVoucher())
   abstract readonly headerRows: readonly { readonly field: string; readonly beside?: readonly string[] }[]
-  /** Whether all that a line says is what the document gives its goods: prices, rates and their levels. */
-  readonly setsPrices: boolean = false
+  /** What users type or choose in a line, whatever the header says. The rest, such as the stock, changes by itself. */
+  readonly lineFields: readonly (keyof GoodsLine)[] = FIGURES
   /** The server knows of no handler: one can still be chosen, whatever else is final. */
   lacksHandler = false
 

@@ -19,7 +19,8 @@ const rates: readonly (readonly [rate: Adjusted, caption: string])[] = [
 
 /** The rates that a supplier leaves the house of what his goods sell for. They are final once the document is saved. */
 export default class DeductionRateChange extends PriceAdjustment {
-  readonly kept: readonly Adjusted[] = [...rates.map(([rate]) => rate), 'purchasePrice']
+  readonly lineFields = rates.map(([rate]) => rate)
+  readonly kept = [...this.lineFields, 'purchasePrice'] as const
   protected override readonly judged = byStatus
   readonly popupTitle = '设定商品扣率'
   readonly popupRows = rates.flatMap(([rate, caption]): PriceRow[] => [

@@ -1,10 +1,13 @@
 import { whole } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { DiscountPopup, discounted, percent } from './discount-popup'
+import { limits } from './promotion'
 import { RangedPromotion } from './ranged-edit'
 
 /** A promotion whose lines have rates of discount of their own. */
 export abstract class DiscountLines extends RangedPromotion {
+  override readonly lineFields = ['name', 'discount', 'vipDiscount', ...limits] as const
+
   control(operation: LineOperation) {
     return new DiscountPopup(this, operation)
   }

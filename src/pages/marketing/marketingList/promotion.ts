@@ -59,6 +59,7 @@ export const limitRules = [
   },
 ] as const
 type Limit = (typeof limitRules)[number]['limits'][number][0]
+export const limits: readonly Limit[] = limitRules.flatMap(rule => rule.limits.map(([limit]) => limit))
 
 /** What one step of spending earns. */
 export interface Tier {

@@ -17,6 +17,9 @@ const pickers: Partial<Record<Range, () => Promise<GoodsLine | undefined>>> = {
 
 /** A promotion for single goods, for groups of them, or for the whole store. */
 export abstract class RangedPromotion extends PromotionEditMixin {
+  /** Groups are known by their names. */
+  readonly lineFields: readonly (keyof GoodsLine)[] = ['name']
+
   get range(): Range {
     return this.rules.range ?? 'GOODS'
   }

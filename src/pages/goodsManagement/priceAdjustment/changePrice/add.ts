@@ -14,16 +14,21 @@ const buyable = ({ goodsType, sellWay }: GoodsLine) =>
 
 /** One document for several kinds of price, as the user chooses them. What he doesn't change stays as it is. */
 export default class ChangePrice extends PriceAdjustment {
-  readonly kept: readonly Adjusted[] = [
-    ...(['purchasePrice', 'price', 'wxPrice', 'lowestPrice', 'pointVal', 'specialPointVal'] as const),
-    ...(['vipPrice', 'vipPrice2', 'vipPrice3', 'vipPrice4', 'vipPoint', 'vipPoint2', 'vipPoint3'] as const),
-    ...(['vipPointVal', 'vipPointVal2', 'vipPointVal3', 'vipPointVal4'] as const),
-    ...[...levels('ladderCount', 3), ...levels('ladderPrice', 5), ...levels('ladderPoint', 5)],
-    ...[...levels('wholesalePrice', 4), ...levels('wholesalePointVal', 4), ...levels('deliveryPrice', 4)],
-  ]
   override readonly capped: readonly Adjusted[] = [
     ...(['pointVal', 'specialPointVal', 'vipPointVal', 'vipPointVal2', 'vipPointVal3'] as const),
     ...[...levels('wholesalePointVal', 3), ...levels('ladderPoint', 3)],
+  ]
+  private readonly prices: readonly Adjusted[] = [
+    ...(['purchasePrice', 'price', 'wxPrice', 'lowestPrice'] as const),
+    ...(['vipPrice', 'vipPrice2', 'vipPrice3', 'vipPoint', 'vipPoint2', 'vipPoint3'] as const),
+    ...[...levels('ladderCount', 3), ...levels('ladderPrice', 3)],
+    ...[...levels('wholesalePrice', 3), ...levels('deliveryPrice', 3)],
+  ]
+  readonly lineFields = [...this.prices, ...this.capped, 'supplierId'] as const
+  readonly kept: readonly Adjusted[] = [
+    ...[...this.prices, ...this.capped],
+    ...(['vipPrice4', 'vipPointVal4', 'wholesalePrice4', 'wholesalePointVal4', 'deliveryPrice4'] as const),
+    ...(['ladderPrice4', 'ladderPrice5', 'ladderPoint4', 'ladderPoint5'] as const),
   ]
   protected override readonly judged = byStatus
   readonly popupTitle = '设定价格'

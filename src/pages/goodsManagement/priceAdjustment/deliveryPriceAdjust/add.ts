@@ -5,7 +5,8 @@ import { priced } from '../price-popup'
 
 export default class DeliveryPriceAdjust extends PriceAdjustment {
   protected override readonly flag = 'haveDeliveryPrice'
-  readonly kept = ['purchasePrice', ...levels('deliveryPrice', 4)] as const
+  readonly lineFields = levels('deliveryPrice', 3)
+  readonly kept = [...this.lineFields, 'deliveryPrice4', 'purchasePrice'] as const
   readonly popupTitle = '设定配送价'
   readonly popupRows = [
     priced('现配送价1 （', 'deliveryPrice1'),

@@ -30,6 +30,7 @@ class GroupPopup extends PricePopup {
 
 /** What collections of goods cost by the quantity. The document's lines are the collections. */
 export default class LadderPriceAdjust extends PriceAdjustment {
+  readonly lineFields = laddered
   readonly kept = []
   readonly popupTitle = '设定集合价'
   override readonly titleList = ['商品集合', '原', '现'] as const

@@ -4,10 +4,8 @@ import { changed, priced } from '../price-popup'
 /** What members pay, and for how many points they get the goods. */
 export default class PointsAdjust extends PriceAdjustment {
   protected override readonly flag = 'havePoint'
-  readonly kept = [
-    ...(['vipPrice', 'vipPrice2', 'vipPrice3'] as const),
-    ...(['vipPoint', 'vipPoint2', 'vipPoint3', 'purchasePrice'] as const),
-  ]
+  readonly lineFields = ['vipPrice', 'vipPrice2', 'vipPrice3', 'vipPoint', 'vipPoint2', 'vipPoint3'] as const
+  readonly kept = [...this.lineFields, 'purchasePrice'] as const
   readonly popupTitle = '设定积分兑换'
   readonly popupRows = [
     priced('现会员价1（ ', 'vipPrice'),

@@ -6,6 +6,7 @@ import { PurchasePopup, purchase } from '../purchase-popup'
 
 export default class PurchasePriceAdjust extends PriceAdjustment {
   protected override readonly flag = 'havePurchasePrice'
+  readonly lineFields = ['purchasePrice', 'supplierId'] as const
   readonly kept = ['price', 'wxPrice', 'purchasePrice'] as const
   readonly popupTitle = '设定进货价'
   readonly popupRows = [purchase(), before('零售价', 'price')]

@@ -1,13 +1,10 @@
-import type { Adjusted } from '../adjusted'
 import { belowCost, freeOfCharge, PriceAdjustment } from '../price-edit'
 import { before, margin, markup, rate, value } from '../price-popup'
 
 export default class RetailPriceAdjust extends PriceAdjustment {
   protected override readonly flag = 'haveSalePrice'
-  readonly kept: readonly Adjusted[] = [
-    ...(['price', 'purchasePrice', 'deliveryPrice', 'wxPrice'] as const),
-    ...(['pointVal', 'specialPointVal'] as const),
-  ]
+  readonly lineFields = ['price', 'pointVal', 'specialPointVal'] as const
+  readonly kept = [...this.lineFields, 'purchasePrice', 'deliveryPrice', 'wxPrice'] as const
   readonly popupTitle = '设定零售价'
   readonly popupRows = [
     before('原零售价', 'price'),

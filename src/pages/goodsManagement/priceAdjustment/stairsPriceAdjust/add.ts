@@ -11,15 +11,16 @@ const level = (at: 1 | 2 | 3): PriceRow[] => [
 /** What a goods costs from a quantity on. */
 export default class StairsPriceAdjust extends PriceAdjustment {
   protected override readonly flag = 'haveLadderPrice'
+  override readonly capped = levels('ladderPoint', 3)
+  readonly lineFields = [...levels('ladderCount', 3), ...levels('ladderPrice', 3), ...this.capped]
   readonly kept = [
-    ...levels('ladderPoint', 5),
     ...levels('ladderCount', 3),
     ...levels('ladderPrice', 5),
+    ...levels('ladderPoint', 5),
     'purchasePrice',
   ] as const
   readonly popupTitle = '设定阶梯价'
   readonly popupRows = [...level(1), ...level(2), ...level(3)]
-  override readonly capped = levels('ladderPoint', 3)
   protected readonly cardRows = [
     ['阶梯价1：', 'ladderPrice1'],
     ['阶梯价2：', 'ladderPrice2'],

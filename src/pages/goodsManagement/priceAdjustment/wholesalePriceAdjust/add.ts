@@ -4,7 +4,9 @@ import { priced, rate } from '../price-popup'
 
 export default class WholesalePriceAdjust extends PriceAdjustment {
   protected override readonly flag = 'haveWholesalePrice'
-  readonly kept = [...levels('wholesalePrice', 4), ...levels('wholesalePointVal', 4), 'purchasePrice'] as const
+  override readonly capped = levels('wholesalePointVal', 3)
+  readonly lineFields = [...levels('wholesalePrice', 3), ...this.capped]
+  readonly kept = [...this.lineFields, 'wholesalePrice4', 'wholesalePointVal4', 'purchasePrice'] as const
   readonly popupTitle = '设定批发价'
   readonly popupRows = [
     priced('现批发价1（ ', 'wholesalePrice1'),
@@ -14,7 +16,6 @@ export default class WholesalePriceAdjust extends PriceAdjustment {
     priced('现批发价3（ ', 'wholesalePrice3'),
     rate('现扣点率3（ ', 'wholesalePointVal3'),
   ]
-  override readonly capped = levels('wholesalePointVal', 3)
   protected readonly cardRows = [
     ['现批发价1：', 'wholesalePrice1'],
     ['现批发价2：', 'wholesalePrice2'],

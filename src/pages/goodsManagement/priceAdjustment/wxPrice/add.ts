@@ -1,6 +1,5 @@
 import { toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
-import type { Adjusted } from '../adjusted'
 import { PriceAdjustment } from '../price-edit'
 import { before, margin, markup, type PriceRow, value } from '../price-popup'
 
@@ -15,7 +14,8 @@ const partnerRate =
 
 export default class WxPrice extends PriceAdjustment {
   protected override readonly flag = 'haveWxPrice'
-  readonly kept: readonly Adjusted[] = ['wxPrice', 'purchasePrice', 'deliveryPrice', 'pointVal']
+  readonly lineFields = ['wxPrice'] as const
+  readonly kept = ['wxPrice', 'purchasePrice', 'deliveryPrice', 'pointVal'] as const
   readonly popupTitle = '设定商城价'
   readonly popupRows = [
     before('原商城价', 'wxPrice'),

@@ -4,6 +4,7 @@ import { hidesPrice, type PriceKind } from '@/common/session'
 import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import type { LineField, Note, PopupChoice, PopupField } from '@/documents/goods/line-popup'
 import { percent, rate, TermsPopup } from '../discount-popup'
+import { limits } from '../promotion'
 import { PromotionEditMixin } from '../promotion-edit'
 import { limitRow, usualLimit, withinLimits } from '../rule-rows'
 
@@ -58,6 +59,7 @@ class SpecialPricePopup extends TermsPopup<SpecialPrices> {
 /** Single goods at special prices. */
 export default class SpecialPrices extends PromotionEditMixin {
   override readonly type = 'PZJTJ'
+  readonly lineFields = ['purchasePrice', 'price', 'specialPointVal', ...limits] as const
   protected override readonly judged = byStatus
   override readonly buttons = ['保存', ''] as const
   override readonly leavesToHeader = true
