@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { sameValue } from './values'
+import { valueKey } from './values'
 
 describe('what two values say', () => {
   it.each([
@@ -10,7 +10,7 @@ describe('what two values say', () => {
     [null, ''],
     [undefined, []],
     [[{ id: 7, price: '5.60' }], [{ price: 5.6, id: '7', remark: null, levels: [] }]],
-  ])('%j and %j are the same', (one, other) => expect(sameValue(one, other)).toBe(true))
+  ])('%j and %j are the same', (one, other) => expect(valueKey(one)).toBe(valueKey(other)))
 
   it.each([
     [0, ''],
@@ -25,5 +25,5 @@ describe('what two values say', () => {
     ],
     [{ price: 5 }, { amount: 5 }],
     [[{ price: 5 }], [{ price: 5 }, { price: 5 }]],
-  ])('%j and %j are not', (one, other) => expect(sameValue(one, other)).toBe(false))
+  ])('%j and %j are not', (one, other) => expect(valueKey(one)).not.toBe(valueKey(other)))
 })
