@@ -64,6 +64,16 @@ test.each<[folder: string, ...fields: (keyof GoodsLine)[]]>([
   expect(fields.filter(field => !serverCopy.isSame(stored({ [field]: 7351 })))).toEqual([])
 })
 
+test('the price of a goods within a collection is seen', async () => {
+  const { serverCopy } = await openEditor(`${adjustment}/ladderPriceAdjust`)
+  const stored = (ladderPrice1: number) => ({
+    voucher: {},
+    details: [{ ...line, details: [{ ...line, ladderPrice1 }] }],
+  })
+  serverCopy.take(stored(5))
+  expect(serverCopy.isSame(stored(6))).toBe(false)
+})
+
 test('of two readings only the later one counts, whichever is answered first', async () => {
   const answers: ((count: number) => void)[] = []
   const saved = (count: number) => ({ voucher: {}, details: [{ ...line, count }] })

@@ -26,7 +26,8 @@ export default class ChangePrice extends PriceAdjustment {
   ]
   readonly lineFields = [...this.prices, ...this.capped, 'supplierId'] as const
   readonly kept: readonly Adjusted[] = [
-    ...[...this.prices, ...this.capped],
+    ...this.prices,
+    ...this.capped,
     ...(['vipPrice4', 'vipPointVal4', 'wholesalePrice4', 'wholesalePointVal4', 'deliveryPrice4'] as const),
     ...(['ladderPrice4', 'ladderPrice5', 'ladderPoint4', 'ladderPoint5'] as const),
   ]
