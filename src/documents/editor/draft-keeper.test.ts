@@ -191,8 +191,20 @@ test('an acceptance that is taken up again is asked about once a colleague has s
   expect((await Promise.all([say(true), page.saveOrder('NOAUDIT')]))[0]).toBe('单据在上次保存后有变动')
   expect(page.state).toBe('1')
   await page.init()
+  page.editGood(0, { ...page.tableData[0], confirmCount: '3' })
+  // what was saved is read unseen: without an answer it can't be told from a colleague's
+  const saved = page.saveOrder('NOAUDIT')
+  const question = await shown(QuestionDialog)
+  await desk.order('on', { path: '/update', refuse: true })
+  question.end(true)
+  await saved
+  await vi.waitFor(() => expect(page.serverCopy.base).not.toBe(''))
   page.editGood(0, { ...page.tableData[0], confirmCount: '2' })
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  const [told] = await Promise.all([
+    say(true).then(async text => [text, await say(true)][0]),
+    page.saveOrder('NOAUDIT'),
+  ])
+  expect(told).toBe(CHANGED)
   await vi.waitFor(() => expect(page.serverCopy.base).not.toBe(''))
   page.editGood(0, { ...page.tableData[0], confirmCount: '1' })
   const kept = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))

@@ -25,13 +25,16 @@ export class ServerCopy {
     this.base = fingerprint(content, this.page)
   }
 
-  /** Asks for it after a save that no load follows. */
+  /** Asks for it after a save that no load follows. Without an answer the next save asks, rather than writes over unseen. */
   async read(): Promise<void> {
+    const { base } = this
     this.base = ''
     const reading = ++this.readings
     const content = contentOf(await settled(this.fetch()))
     // it may have been loaded meanwhile, or saved once more
-    if (content && !this.base && reading === this.readings) this.take(content)
+    if (this.base || reading !== this.readings) return
+    if (content) this.take(content)
+    else this.base = base
   }
 
   isSame(content: VoucherLoadReply): boolean {
