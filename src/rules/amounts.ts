@@ -30,6 +30,19 @@ export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 
 /** count × price, in cents. */
 export const amountOf = (count: unknown, price: unknown): string => $calculate.cheng(count, price).toFixed(2)
 
+/** What a line calls a quantity, its price and what that costs. */
+export type Cost = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amount: keyof GoodsLine]
+
+/**
+ * What a line costs: at the quantity and the price that it came with, what it came with, for its price may be a rounded one; at
+ * others, quantity × price.
+ */
+export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = ['count', 'price', 'amount']): number {
+  const [count, price, amount] = cost
+  const isSame = [count, price].every(figure => toNumber(line[figure]) === toNumber(came[figure]))
+  return isSame && !isMissing(came[amount]) ? toNumber(came[amount]) : $calculate.cheng(line[count], line[price])
+}
+
 /** A quantity in the goods' small unit; without a ratio it is that already. */
 export const smallUnits = (count: unknown, ratio: unknown): string =>
   $calculate.cheng(count, toNumber(ratio) || 1).toFixed(4)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
-import { enterLine, openEditor, useDesk } from '@/testing/desk'
+import { enterLine, openEditor, type Typed, useDesk } from '@/testing/desk'
 
 useDesk()
 
@@ -39,5 +39,52 @@ test.each([
     expect(shown().slice(0, 2)).toEqual(['15.00', 15])
     await enterLine(page, page.tableData[0]!, { count: ['1', '3'] })
     expect(shown().slice(0, 2)).toEqual(['15.00', 15])
+  },
+)
+
+const two = { ...goods, count: 2, price: 5.6, amount: 11.2 }
+const sack = { ...goods, count: 1000, price: 0.1235, amount: 123.45, deliveryPrice: 0.1235, deliveryAmount: 123.45 }
+
+test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; gives: GoodsLine }>([
+  { what: 'a wrong amount, and the price again', typed: [{ amount: '3', price: '5.6' }], gives: { amount: '11.20' } },
+  {
+    what: 'nothing for the goods, then gifts',
+    folder: 'pagesStock/stockInOrder',
+    typed: [{ amount: '0', giftCount: '1', salePrice2: '8' }],
+    gives: { price: 0, amount: '0.00' },
+  },
+  {
+    what: 'an amount, and then that there are none',
+    line: { ...two, count: 0, amount: 0 },
+    typed: [{ amount: '12', count: '0' }],
+    gives: { count: '0', amount: '0.00' },
+  },
+  {
+    what: 'other figures, and then those that were there',
+    line: sack,
+    typed: [{ count: '7', price: '3' }, { count: '1000' }, { price: '0.1235' }],
+    gives: { amount: '123.45' },
+  },
+  {
+    what: 'the quantity of free goods',
+    line: { ...two, amount: 0 },
+    typed: [{ count: ['7', '2'] }],
+    gives: { price: 0, amount: '0.00' },
+  },
+  ...['requireSupplier', 'refundSupplier'].map(folder => ({
+    what: `the quantity again (${folder})`,
+    folder: `pagesDistribut/${folder}`,
+    line: sack,
+    typed: [{ count: ['1', '1000'] }],
+    gives: { amount: '123.45', deliveryAmount: '123.45' },
+  })),
+])(
+  'a line costs what was typed last: $what',
+  async ({ folder = 'pagesStock/stockBookingOrder', line = two, ...row }) => {
+    const page = await openEditor(folder)
+    await page.init()
+    page.tableData = [line]
+    await enterLine(page, line, ...row.typed)
+    expect(page.tableData).toMatchObject([row.gives])
   },
 )

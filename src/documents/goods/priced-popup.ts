@@ -1,6 +1,7 @@
+import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
-import { agreePrice, agreeSmallUnits, amountOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
-import { type LineField, type LineOwner, LinePopup, type PopupChoice } from './line-popup'
+import { agreePrice, agreeSmallUnits, type Cost, costOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
+import { type LineField, type LineOwner, LinePopup } from './line-popup'
 
 /** The popup of a line that is bought, sold back or moved at a price: quantity, price and amount follow each other. */
 export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends LinePopup<Page> {
@@ -10,6 +11,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   readonly countFromAmount: boolean = false
   /** So many decimals has a price or a quantity that an amount gives. */
   readonly decimals: number = 4
+  /** Each of the line's prices, and what it makes. */
+  protected readonly costs: readonly Cost[] = [['count', 'price', 'amount']]
+  /** Whether a typed amount shows its price at once, and not only on Enter. */
+  protected readonly pricesAtOnce: boolean = false
   override readonly agrees: boolean = true
 
   protected override recompute(changed: LineField): void {
@@ -25,21 +30,27 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     this.changeAmount(changed)
   }
 
-  /**
-   * What the line's quantity costs. The same quantity at the same price leaves a typed amount as it was: its price may be a
-   * rounded one.
-   */
-  protected changeAmount(changed: LineField): void {
-    if (changed === 'amount') return
-    const { goodMsg: line, held } = this
-    const isSame = (['count', 'price'] as const).every(field => toNumber(line[field]) === toNumber(held[field]))
-    line.amount = isSame && toNumber(held.amount) ? money(held.amount) : amountOf(line.count, line.price)
+  /** What the line costs now, in cents. */
+  private worth(cost: Cost): string {
+    return costOf(this.goodMsg, this.operation.item, cost).toFixed(2)
   }
 
-  /** What has been typed before a choice belongs together with what that brings. */
-  override async choose(choice: PopupChoice): Promise<void> {
-    await super.choose(choice)
-    this.held = { ...this.goodMsg }
+  /** An amount follows its quantity and its price; no other figure touches it. */
+  private changeAmount(changed: LineField): void {
+    for (const cost of this.costs) {
+      const [count, price, amount] = cost
+      if ([count, this.smallUnit, price].includes(changed)) Object.assign(this.goodMsg, { [amount]: this.worth(cost) })
+      else if (changed === amount && this.pricesAtOnce) this.changePrice(cost)
+    }
+  }
+
+  /** The price that a typed amount gives. The one from before comes back with what it makes. */
+  private changePrice(cost: Cost): void {
+    const { goodMsg: line, held, decimals } = this
+    const [count, price, amount] = cost
+    Object.assign(line, { [price]: held[price] })
+    const tells = isSet(line[amount]) && toNumber(line[count]) > 0 && money(line[amount]) !== this.worth(cost)
+    if (tells) Object.assign(line, { [price]: $calculate.chu(line[amount], line[count]).toFixed(decimals) })
   }
 
   override settle(): void {

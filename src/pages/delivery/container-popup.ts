@@ -3,6 +3,7 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { type LineField, type LineOwner, LinePopup, type PopupField } from '@/documents/goods/line-popup'
 import { toast } from '@/platform/overlay'
+import { costOf } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 
 /** What is known of goods that are bought by the container; `ratio` is how much of them each one holds. */
@@ -72,7 +73,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     // what was emptied may get its old value back
     if (this.goodMsg[changed] === '') return
     if (changed === names.unitCount) this.changeCount()
-    if (changed === names.unitPrice) this.work('amount', $calculate.cheng(this.raw('unitPrice'), this.raw('unitCount')))
+    if (changed === names.unitPrice) this.work('amount', this.cost)
     if (changed === names.amount) this.changeAmount()
     if (this.isWeight(changed)) this.weigh()
     this.derive(changed)
@@ -92,7 +93,14 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     this.put('amount', amount)
     if (count && toNumber(amount) && (this.keepsAmount || !hasPrice)) {
       if (!this.blind) this.work('unitPrice', $calculate.chu(amount, count), this.priceDecimals)
-    } else this.work('amount', $calculate.cheng(unitPrice, count))
+    } else this.work('amount', this.cost)
+  }
+
+  /** What so many containers cost. Those that came with an amount of 0 haven't been reckoned up yet. */
+  protected get cost(): number {
+    const { unitCount, unitPrice, amount } = this.names
+    const cost = costOf(this.goodMsg, this.operation.item, [unitCount, unitPrice, amount])
+    return cost || $calculate.cheng(this.raw('unitPrice'), this.raw('unitCount'))
   }
 
   protected changeAmount(): void {

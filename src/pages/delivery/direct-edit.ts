@@ -1,12 +1,11 @@
-import { $calculate } from '@/common/calculate'
 import { byStatus, type Parameters, read, reading } from '@/common/http'
-import { type Numeric, toNumber } from '@/common/number-format'
+import type { Numeric } from '@/common/number-format'
 import type { GoodsLine, LineOperation, LocationSide, VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { exceedsStock, isSet, stockInUnits } from '@/rules/amounts'
+import { exceedsStock, stockInUnits } from '@/rules/amounts'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
@@ -183,19 +182,13 @@ class DirectLine extends PricedPopup<DirectEdit> {
   }
 
   /** Goods that only stand for a code are worth nothing by themselves. */
-  private get isCode(): boolean {
-    return this.goodMsg.goodsType === 'CODE'
-  }
-  protected override changeAmount(changed: LineField) {
-    const line = this.goodMsg
+  protected override readonly pricesAtOnce = this.goodMsg.goodsType !== 'CODE'
+  protected override recompute(changed: LineField) {
     this.typesAmount = changed === 'amount'
-    if (!this.typesAmount) super.changeAmount(changed)
-    else if (!this.isCode && isSet(line.amount) && toNumber(line.count) > 0) {
-      line.price = $calculate.chu(line.amount, line.count).toFixed(4)
-    }
+    super.recompute(changed)
   }
   override settle() {
-    if (this.typesAmount && this.isCode) this.goodMsg.amount = 0
+    if (this.typesAmount && !this.pricesAtOnce) this.goodMsg.amount = 0
     super.settle()
   }
 }

@@ -130,6 +130,12 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { amount: '200.00', count: '80.00', price: '2.50' },
   ],
   [
+    'the count of weighed goods as it was',
+    { ...weighed, purchaseRatio: 10, unitCount: 30, unitPrice: 33.33, amount: 1000 },
+    { unitCount: ['3', '30'] },
+    { amount: '1000.00', price: '3.33' },
+  ],
+  [
     'nothing: weights that a load left out are there',
     { ...weighed, grossWeight: 22, tareWeight: 2, purchaseRatio: 20, unitCount: 3, count: 60 },
     {},
@@ -539,6 +545,12 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { confirmUnitCount: 4 },
     { confirmAmount: ['1', '10', '100'] },
     { confirmUnitCount: 4, confirmUnitPrice: '25.0000' },
+  ],
+  [
+    'the amount as it was',
+    { confirmUnitCount: 300, confirmUnitPrice: 3.33, confirmAmount: 1000 },
+    { confirmAmount: ['1', '1000'] },
+    { confirmUnitCount: 300 },
   ],
   ['a price', { confirmUnitCount: 4 }, { confirmUnitPrice: '20' }, { confirmAmount: '80.00', confirmPrice: '20.0000' }],
   [

@@ -1,4 +1,3 @@
-import { $calculate } from '@/common/calculate'
 import { bySuccess, type Parameters, read, reading } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
@@ -15,12 +14,11 @@ import {
 } from '@/documents/editor/place-rows'
 import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
-import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { field, madeBy } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
-import { amountOf, isSet } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import { centreField, documentNo, storeField, warehouseField } from '@/select-model/search-fields'
 
@@ -235,6 +233,7 @@ const centreWarehouse: HeaderRow = {
 export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> extends PricedPopup<Page> {
   readonly title = '设定配送数量'
   override readonly emptyIsNone = false
+  protected override readonly pricesAtOnce = true
   override readonly agrees = false
 
   /** "配送" or "退货" */
@@ -245,24 +244,7 @@ export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> ext
     if (this.isNew) this.startPrice(deliveryPrice ?? this.goodMsg.price)
   }
 
-  /** The price before an amount was typed: it comes back with its own amount. */
-  private given: unknown
-
-  /** The price stays as the centre or the batch has given it, whatever its amount is rounded to. A typed amount gives another. */
-  protected override changeAmount(changed: LineField) {
-    const line = this.goodMsg
-    if (changed !== 'amount') {
-      this.given = undefined
-      super.changeAmount(changed)
-      return
-    }
-    this.given ??= line.price
-    const own = toNumber(line.amount) === toNumber(amountOf(line.count, this.given))
-    if (own) Object.assign(line, { price: this.given })
-    else if (isSet(line.amount) && toNumber(line.count) > 0) {
-      line.price = $calculate.chu(line.amount, line.count).toFixed(4)
-    }
-  }
+  /** The price stays as the centre or the batch has given it, whatever its amount is rounded to. */
   override settle() {}
 
   fields() {

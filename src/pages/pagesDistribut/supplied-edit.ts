@@ -3,10 +3,10 @@ import { amountFormat, money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
-import { amount, type LineField, price } from '@/documents/goods/line-popup'
+import { amount, price } from '@/documents/goods/line-popup'
 import { type CardRow, field, madeBy, supplier } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
-import { amountOf, deliveredAmount, orderedTone } from '@/rules/amounts'
+import { deliveredAmount, orderedTone } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { SelectDocuments } from '@/select-model'
 import { documentNo } from '@/select-model/search-fields'
@@ -64,17 +64,16 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
 /** The popup of such a line. Only its quantity is typed; both amounts follow it. */
 export abstract class SuppliedLine extends PurchaseLine<SuppliedEdit> {
   override readonly smallUnit = 'totalCount'
+  protected override readonly costs = [
+    ['count', 'price', 'amount'],
+    ['count', 'deliveryPrice', 'deliveryAmount'],
+  ] as const
   override readonly agrees = false
 
   protected readonly prices = [
     price('配送单价', 'deliveryPrice', { typed: false }),
     amount('金额小计', 'deliveryAmount'),
   ]
-
-  protected override changeAmount(changed: LineField) {
-    super.changeAmount(changed)
-    this.goodMsg.deliveryAmount = amountOf(this.goodMsg.count, this.goodMsg.deliveryPrice)
-  }
 
   /** The prices are given: no amount that was rounded changes them. */
   override settle() {}

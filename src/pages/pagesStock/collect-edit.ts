@@ -1,13 +1,13 @@
 import { $http, contentOf, reading, settled } from '@/common/http'
-import { HIDDEN, money, type Numeric, toNumber } from '@/common/number-format'
+import { HIDDEN, money, type Numeric } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
-import { amount, type LineField, type Note, type PopupChoice, price, quantity } from '@/documents/goods/line-popup'
+import { amount, type Note, type PopupChoice, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { open } from '@/platform/dialogs'
-import { amountOf, isSet, sum } from '@/rules/amounts'
+import { costOf, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
@@ -82,6 +82,7 @@ type Centre = Pick<GoodsLine, 'centreId' | 'centreNo' | 'centreName' | 'delivery
 class CollectLine extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
   override readonly countFromAmount = true
+  protected override readonly pricesAtOnce = true
 
   /** The centres that deliver the goods to the organisation; nothing when they could not be asked for. */
   private centres: Promise<readonly Centre[] | undefined> | undefined
@@ -162,14 +163,9 @@ class CollectLine extends PricedPopup<CollectEdit> {
 
   /** Whoever supplies the goods brings his price. */
   private takePartner(partner: Partial<GoodsLine>, price: Numeric): void {
-    const counted = this.page.centPrices ? money(price) : price
-    Object.assign(this.goodMsg, partner, { price: price || 0, amount: amountOf(this.goodMsg.count, counted) })
-  }
-
-  /** A typed amount shows its price at once; an emptied one, or one without a quantity, waits for what comes. */
-  protected override recompute(changed: LineField): void {
-    super.recompute(changed)
-    if (changed === 'amount' && isSet(this.goodMsg.amount) && toNumber(this.goodMsg.count) > 0) this.settle()
+    const counted = { ...this.goodMsg, price: this.page.centPrices ? money(price) : price }
+    const amount = costOf(counted, this.operation.item).toFixed(2)
+    Object.assign(this.goodMsg, partner, { price: price || 0, amount })
   }
 
   protected override refusal(): string | undefined {

@@ -1,7 +1,7 @@
 import { $calculate, rounded } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
 import { amount, type LineField, LinePopup, type PopupField, price, quantity } from '@/documents/goods/line-popup'
-import { isSet, sameFigure } from '@/rules/amounts'
+import { costOf, isSet, sameFigure } from '@/rules/amounts'
 import { discountOf } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
@@ -51,6 +51,15 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     return [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }, ...rate, ...super.choices()]
   }
 
+  private get cost(): number {
+    return rounded(costOf(this.goodMsg, this.operation.item), 2)
+  }
+
+  /** A load may leave out what a line costs. */
+  override start() {
+    this.goodMsg.amount ??= this.cost
+  }
+
   /** All others follow from the line as it was, key by key. */
   protected override recompute(changed: LineField) {
     // a chosen batch leaves the price as it is
@@ -67,7 +76,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     }
     if (changed === 'count') Object.assign(line, this.page.priceForCount(line))
     if (changed === 'amount') this.spread()
-    else line.amount = rounded($calculate.cheng(line.count, line.price), 2)
+    else line.amount = this.cost
     if (changed !== 'discount' && toNumber(line.referPrice) !== 0) {
       line.discount = discountOf(line.price, line.referPrice)
     }

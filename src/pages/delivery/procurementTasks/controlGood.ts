@@ -63,7 +63,7 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     super.weigh()
     if (!toNumber(this.asked) || this.value('ratio') <= 0) return
     this.work('unitPrice', $calculate.cheng(this.asked, this.raw('ratio')))
-    this.work('amount', $calculate.cheng(this.raw('unitPrice'), this.raw('unitCount')))
+    this.work('amount', this.cost)
   }
 
   protected fields(): PopupField[] {

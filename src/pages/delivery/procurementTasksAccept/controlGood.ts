@@ -79,7 +79,8 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     const unitPrice = this.was('unitPrice')
     this.put('unitCount', this.was('unitCount'))
     if (toNumber(unitPrice) === 0) super.changeAmount()
-    else if (this.value('amount')) this.work('unitCount', $calculate.chu(this.raw('amount'), unitPrice))
+    else if (this.value('amount') && this.value('amount') !== this.cost)
+      this.work('unitCount', $calculate.chu(this.raw('amount'), unitPrice))
   }
 
   /** A tare above the gross is a weight that isn't typed to its end. */

@@ -34,8 +34,9 @@ describe('one quantity at two prices', () => {
     },
     {
       what: 'a typed price moves its side only',
+      line: { ...three, outAmount: 7.51 },
       typed: { inPrice: '1.005' },
-      gives: { outPrice: 2.5, outAmount: '7.50', inAmount: '3.02' },
+      gives: { outPrice: 2.5, outAmount: 7.51, inAmount: '3.02' },
     },
     {
       what: 'a typed amount gives its price',
@@ -79,7 +80,7 @@ describe('one quantity at two prices', () => {
 
   test('a typed amount outlives what is typed on the other side', async () => {
     const { line } = await enterLine(await filled([three]), three, { inAmount: '9', outPrice: '4' })
-    expect(line).toMatchObject({ outAmount: '12.00', inPrice: '3.0000', inAmount: '9.00' })
+    expect(line).toMatchObject({ outAmount: '12.00', inPrice: '3.0000', inAmount: '9' })
   })
 
   test.each<[GoodsLine, string, unknown]>([

@@ -1,20 +1,20 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
-import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { amountOf, isSet } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
-
-const sides = [
-  ['outPrice', 'outAmount'],
-  ['inPrice', 'inAmount'],
-] as const
 
 /** One quantity at two prices: what the supplier pays for the goods, and what he takes for them. */
 export class HighReturnLowAdvanceLine extends PricedPopup {
   readonly title = '设定退货数量'
   override readonly smallUnit = 'totalCount'
   override readonly needsDate = true
+  protected override readonly pricesAtOnce = true
+  protected override readonly costs = [
+    ['count', 'outPrice', 'outAmount'],
+    ['count', 'inPrice', 'inAmount'],
+  ] as const
 
   fields() {
     const { updatePrice, updateAmount } = this.page.settingForm
@@ -32,7 +32,7 @@ export class HighReturnLowAdvanceLine extends PricedPopup {
   override start() {
     const line = this.goodMsg
     if (this.isNew) line.salePrice2 = line.salePrice
-    for (const [price, amount] of sides) {
+    for (const [, price, amount] of this.costs) {
       // a saved price of 0 is one
       const missing = !isSet(line[price]) && (this.isNew || line[price] !== 0)
       if (missing) line[price] = priceByBasis(line, priceBasis(this.page.settingForm))
@@ -42,18 +42,4 @@ export class HighReturnLowAdvanceLine extends PricedPopup {
 
   /** Each side agrees as it is typed; the line's own price is what its batch has cost. */
   override settle() {}
-
-  /** A typed amount gives its price at once, so that what is typed next leaves it as it is. */
-  protected override changeAmount(changed: LineField) {
-    const line = this.goodMsg
-    const typed = sides.find(([, amount]) => amount === changed)
-    if (!typed) for (const [price, amount] of sides) line[amount] = amountOf(line.count, line[price])
-    else {
-      const [price, amount] = typed
-      const agrees = toNumber(line[amount]) === toNumber(amountOf(line.count, line[price]))
-      if (!agrees && isSet(line[amount]) && toNumber(line.count) > 0) {
-        line[price] = $calculate.chu(line[amount], line.count).toFixed(4)
-      }
-    }
-  }
 }
