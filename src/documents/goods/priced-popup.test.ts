@@ -66,6 +66,12 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     gives: { amount: '123.45' },
   },
   {
+    what: 'nothing into an amount that a load has left out',
+    line: { ...two, amount: undefined },
+    typed: [{ amount: [] }],
+    gives: { price: '5.6000', amount: '11.20' },
+  },
+  {
     what: 'the quantity of free goods',
     line: { ...two, amount: 0 },
     typed: [{ count: ['7', '2'] }],

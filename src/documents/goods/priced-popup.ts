@@ -1,7 +1,16 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
-import { agreePrice, agreeSmallUnits, type Cost, costOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
-import { type LineField, type LineOwner, LinePopup } from './line-popup'
+import {
+  agreePrice,
+  agreeSmallUnits,
+  type Cost,
+  costOf,
+  fromSmallUnits,
+  isMissing,
+  isSet,
+  smallUnits,
+} from '@/rules/amounts'
+import { type LineField, type LineOwner, LinePopup, type PopupField } from './line-popup'
 
 /** The popup of a line that is bought, sold back or moved at a price: quantity, price and amount follow each other. */
 export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends LinePopup<Page> {
@@ -33,6 +42,13 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   /** What the line costs now, in cents. */
   private worth(cost: Cost): string {
     return costOf(this.goodMsg, this.operation.item, cost).toFixed(2)
+  }
+
+  /** An amount that a load has left out is there once it is tapped: what is put back is no 0. */
+  override bindFocus(field: PopupField): void {
+    const cost = this.costs.find(([, , amount]) => amount === field.key)
+    if (cost && isMissing(this.goodMsg[field.key])) Object.assign(this.goodMsg, { [field.key]: this.worth(cost) })
+    super.bindFocus(field)
   }
 
   /** An amount follows its quantity and its price; no other figure touches it. */
