@@ -1,15 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
-import {
-  agreePrice,
-  agreeSmallUnits,
-  type Cost,
-  costOf,
-  fromSmallUnits,
-  isMissing,
-  isSet,
-  smallUnits,
-} from '@/rules/amounts'
+import { agreePrice, agreeSmallUnits, type Cost, costOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
 import { type LineField, type LineOwner, LinePopup, type PopupField } from './line-popup'
 
 /** The popup of a line that is bought, sold back or moved at a price: quantity, price and amount follow each other. */
@@ -46,8 +37,9 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   /** An amount that a load has left out is there once it is tapped: what is put back is no 0. */
   override bindFocus(field: PopupField): void {
+    const line = this.goodMsg
     const cost = this.costs.find(([, , amount]) => amount === field.key)
-    if (cost && isMissing(this.goodMsg[field.key])) Object.assign(this.goodMsg, { [field.key]: this.worth(cost) })
+    if (cost) Object.assign(line, { [field.key]: line[field.key] ?? this.worth(cost) })
     super.bindFocus(field)
   }
 
