@@ -32,6 +32,15 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await steps.button('选择图片').click()
   // one from the shelf waits for a better link
   await steps.button('上传素材').click()
+  const group = steps.button(/^素材分组/).last()
+  const groups = steps.sheet('选择商品分类')
+  for (const name of ['食品', '全部']) {
+    await group.click()
+    if (name !== '全部') await groups.getByText('全部').click()
+    await groups.getByLabel(name).click()
+    await groups.getByRole('button', { name: '确定' }).click()
+    await expect(group).toContainText(name)
+  }
   const choosing = page.waitForEvent('filechooser')
   await steps.button('从相册选择').click()
   await (await choosing).setFiles({ name: 'soda.png', mimeType: 'image/png', buffer: Buffer.alloc(2000) })
