@@ -230,8 +230,10 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** The template stays open: a test print may ask for another change. One that isn't found would be made once more. */
   protected override async accepted(): Promise<void> {
     this.unsaved = false
+    if (!this.isNew) await this.getData()
+    // what was saved stays, also where it doesn't come back
+    this.loading = 'done'
     toastSuccess('保存成功')
     if (this.isNew) this.leave()
-    else await this.getData()
   }
 }
