@@ -6,14 +6,15 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 type Progress = { code: number }
+const told = (code: unknown) => async () => ({ status: 2000, content: { code } as Progress })
 const lost = () => Promise.reject(new RequestLost())
 const unknown = async (): Promise<ResponseEnvelope<Progress>> => ({ status: 2000, content: null as never })
-const done = async (): Promise<ResponseEnvelope<Progress>> => ({ status: 2000, content: { code: 2 } })
+const done = told(2)
 
 /** What a task comes to when it is asked for with these answers, the last one again and again. */
 async function follow(...answers: (() => Promise<ResponseEnvelope<Progress>>)[]) {
   const ask = vi.fn(() => (answers.length > 1 ? answers.shift()! : answers[0]!)())
-  const end = pollTask({ ask, ended: () => true, tick: () => true })
+  const end = pollTask({ ask, ended: ({ code }) => code !== 1, tick: () => true })
   await vi.advanceTimersByTimeAsync(60_000)
   return [await end, ask.mock.calls.length]
 }
@@ -22,4 +23,8 @@ test('ten seconds without a connection end no task; ten answers that know of non
   expect(await follow(...Array(30).fill(lost), done)).toEqual([{ code: 2 }, 31])
   expect(await follow(unknown, unknown, done)).toEqual([{ code: 2 }, 3])
   expect(await follow(unknown)).toEqual([undefined, 10])
+})
+
+test('a code that comes as a text is the same one', async () => {
+  expect(await follow(told('1'), told('2'))).toEqual([{ code: 2 }, 2])
 })

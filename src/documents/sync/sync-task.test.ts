@@ -22,7 +22,7 @@ async function run(...replies: ResponseEnvelope[]) {
 const told = (content: object) => ({ status: 2000, content })
 
 test('a refused progress says nothing of the task, which is followed to its end', async () => {
-  const end = await run(told({ code: 1, step: 1, dzjqState: 1 }), {}, told({ code: 1, step: 4, dzjqState: 2 }))
+  const end = await run(told({ code: 1, step: 1, dzjqState: 1 }), {}, told({ code: '1', step: '4', dzjqState: 2 }))
   expect(end).toEqual({ running: false, told: 2, labels: 2, toast: '同步完成' })
   expect(post).toHaveBeenCalledWith(expect.any(String), { voucherId: '7', hasElecTag: true, hasElecScale: false })
 })

@@ -53,7 +53,6 @@ export type DeviceState = -1 | 1 | 2
 type DeviceKind = 'tag' | 'scale'
 
 const FINISHED = 4
-const goesOn = ({ code = 0, step }: SyncProgress) => code > 0 && step !== FINISHED
 
 /** Sends a document's new prices to the stores' registers, shelf labels and scales, and follows the sending. */
 export class SyncTask extends Behaviour {
@@ -100,11 +99,12 @@ export class SyncTask extends Behaviour {
     )
     if (!this.running) return
     const taskId = contentOf(reply)
+    const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
     const end = taskId
       ? await pollTask<SyncProgress>({
           tick: () => this.running,
-          ask: () => this.ask(taskId),
-          ended: progress => !goesOn(progress),
+          ask: () => byContent($http.get<SyncProgress>(path, { taskId })),
+          ended: progress => this.hear(progress),
         })
       : undefined
     if (!this.running) return
@@ -122,11 +122,10 @@ export class SyncTask extends Behaviour {
     this.running = false
   }
 
-  private async ask(taskId: string) {
-    const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
-    const reply = await byContent($http.get<SyncProgress>(path, { taskId }))
-    const progress = contentOf(reply)
-    if (progress?.code && this.running) {
+  /** Shows how far the sending has come; true when it is over. */
+  private hear(progress: SyncProgress): boolean {
+    const { code = 0, step } = progress
+    if (code) {
       this.told++
       this.labelState = progress.dzjqState ?? this.labelState
       this.scaleState = progress.dzcState ?? this.scaleState
@@ -135,6 +134,6 @@ export class SyncTask extends Behaviour {
       this.labels = progress.eleResult ?? []
       this.scales = progress.dzcResult ?? []
     }
-    return reply
+    return code <= 0 || toNumber(step) === FINISHED
   }
 }
