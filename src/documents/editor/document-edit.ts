@@ -178,7 +178,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.edited()
   }
 
-  private showsKept = false
+  /** It shows work that could only be kept, to be read. */
+  showsKept = false
   /** Shows what was entered for a document that can't be changed any more, and how that stands by now. */
   async showKept(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
     const fate = this.loading === 'failed' ? '无法打开' : this.standing
@@ -251,6 +252,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 
+  /** The mark shown. Whoever reads kept work must not take it for what was approved. */
+  get shownMark(): readonly [text: string | undefined, colour: string] {
+    return this.showsKept ? ['未保存', 'var(--warning)'] : this.mark
+  }
   /** The buttons shown. Kept work has only the way back: a receipt or a decision would be about what the server has. */
   get foot(): BarButton[] {
     const buttons = this.showsKept ? [] : this.bar()

@@ -395,7 +395,9 @@ test('a document that others have gone on with: approved it is only shown, chang
   await Promise.all([other.saveOrder('AUDIT'), say(true)])
   const closed = await resume(draft)
   expect(await say(true)).toBe('单据已审核，未保存的内容仅供查看')
-  expect([closed.state, closed.mark[0], closed.tableData.length, draftsOf(path).length]).toEqual(['3', '已审核', 2, 1])
+  expect([closed.state, closed.tableData.length, draftsOf(path).length]).toEqual(['3', 2, 1])
+  // nobody takes his lines for what was approved
+  expect([closed.mark[0], closed.shownMark[0]]).toEqual(['已审核', '未保存'])
 })
 
 test('no receipt is printed of what was entered for a sale that was approved without it', async () => {

@@ -34,6 +34,8 @@ export interface Face<Row extends object = object> {
   readonly head: Head
   /** There is nothing to do: no codes are taken, and no taps on the rows. */
   readonly still?: boolean
+  /** The rows are unsaved work that can only be read: the state of the task is none of theirs. */
+  readonly showsKept?: boolean
   /** What the text in the search field lets through, and only that. */
   search: string
   readonly hint: string
