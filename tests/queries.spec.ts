@@ -136,3 +136,34 @@ test('many barcodes and large amounts stay readable on a small phone', async ({ 
     .evaluate(text => text.closest('.body')!.scrollWidth - innerWidth)
   expect(hidden).toBe(0)
 })
+
+test('long figures beside one another are whole on a phone that is held across', async ({ page, office }) => {
+  const details = [{ goodsItemId: '1041', count: 12490, price: 98.8468, amount: 1234596.53 }]
+  const header = { merchantId: '111', warehouseId: '1111', supplierId: '2001', purchaseId: '3001' }
+  await office('document', { voucherType: 'SL_PURCHASE_ORDER', voucher: { ...header, no: 'LONG-1' }, details })
+  const task = { state: 'AUDIT', handleState: 'PICKING', buyerId: '3001', merchantId: '101', warehouseId: '1014' }
+  await office('document', { voucherType: 'SL_PURCHASE_TASK', voucher: { ...task, no: 'LONG-2' }, details })
+  await page.setViewportSize({ width: 568, height: 320 })
+  await signIn(page)
+  const { button, sheet } = new DocumentSteps(page)
+  const amount = page.getByText('1234596.53', { exact: true }).filter({ visible: true })
+  /** How far it stands out of the room that it has. */
+  const standsOut = () =>
+    amount.last().evaluate(figure => {
+      const [own, room] = [figure, figure.parentElement!].map(element => element.getBoundingClientRect())
+      return Math.round(Math.max(room!.left - own!.left, own!.right - room!.right))
+    })
+
+  await button('采购订货').last().click()
+  await page.getByRole('article').filter({ hasText: 'LONG-1' }).getByRole('button', { name: '编辑' }).click()
+  await button(/下一步/).click()
+  await amount.first().click()
+  await expect(sheet('设定订货商品')).toBeVisible()
+  expect(await standsOut()).toBeLessThanOrEqual(0)
+
+  await signIn(page)
+  await button('采购任务').last().click()
+  await page.getByRole('article').filter({ hasText: 'LONG-2' }).getByRole('button').last().click()
+  await expect(amount).toBeVisible()
+  expect(await standsOut()).toBeLessThanOrEqual(0)
+})
