@@ -1,10 +1,24 @@
-import { $http, isDone, isRefused, type Parameters, type ResponseEnvelope, tellFailure } from '@/common/http'
-import { Edit } from '@/forms/edit'
-import type { FormRow } from '@/forms/form-row'
+import { toRaw } from 'vue'
+import {
+  $http,
+  contentOf,
+  isDone,
+  isRefused,
+  type Parameters,
+  type ResponseEnvelope,
+  reading,
+  tellFailure,
+} from '@/common/http'
+import { askToGoOn, Edit } from '@/forms/edit'
+import { type FormRow, rowFor } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { isSet } from '@/rules/amounts'
+import { isOvertaken, type Said, saidBy } from './said'
+
+/** What is said of a record that no longer lies on the server as this user knows it. */
+export const CHANGED = '内容在上次保存后有变动'
 
 /** What the server sends for a record's form: the record, or the defaults of a new one. */
 export interface RecordReply<Form> {
@@ -26,6 +40,8 @@ export interface FormSection<Page> {
 export interface FormTab<Page> {
   text: string
   sections?: readonly FormSection<Page>[]
+  /** What of the form is filled in there without a row. */
+  fields?: readonly string[]
 }
 
 /** Why a record can't be saved, and the field to mend, or the view that it is mended in. */
@@ -80,6 +96,11 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     this.take({ ...content, formData: content.formData ?? ({} as Form) })
     // what a new one begins with has been typed by nobody
     if (this.isNew) for (const [field, value] of Object.entries(this.form)) if (isSet(value)) this.given.add(field)
+    this.begin()
+  }
+  /** The form says what the server does: from now on it is the user's. */
+  protected begin(): void {
+    this.known = [this.said]
     this.loading = 'done'
   }
 
@@ -97,6 +118,13 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   get own(): Record<string, unknown> {
     return {}
   }
+
+  /** What the form says, be it entered or loaded. */
+  get said(): Said {
+    return saidBy({ ...this.form, ...this.own })
+  }
+  /** What the server may say without anybody else's doing: the record as it was loaded, then what it was told since. */
+  known: readonly Said[] = []
 
   set(fields: Partial<Form>): void {
     Object.assign(this.form, fields)
@@ -170,11 +198,40 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** What is shown while it is sent. */
   protected readonly sendingText: string = '加载中...'
 
+  /** What users fill in, and is compared: anything else in a record may change by itself. */
+  private isFilledIn(field: string): boolean {
+    const rows = this.rows.map(row => ({ field: row.field.split('.')[0]! }))
+    return field in this.own || rowFor(rows, field) !== undefined || this.tabs.some(tab => tab.fields?.includes(field))
+  }
+  /** Looks a stored record up before it is sent: nobody writes over what he hasn't seen. */
+  private async lookFirst(): Promise<boolean> {
+    if (this.isNew) return true
+    // a second form is filled as this one was, so that what a form makes of a record is no difference
+    const other = Object.create(toRaw(this)) as this
+    const reply = await reading('加载中', () => other.load())
+    const content = contentOf(reply)
+    if (this.left) return false
+    if (!content?.formData) {
+      tellFailure(reply, '保存失败', 3000)
+      return false
+    }
+    other.take(content)
+    const { said: now } = other
+    const fields = Object.keys({ ...this.said, ...now }).filter(field => this.isFilledIn(field))
+    if (!isOvertaken(fields, now, [...this.known, this.said])) return true
+    const goesOn = await askToGoOn(CHANGED)
+    if (goesOn) this.known = [...this.known, now]
+    else this.putAside()
+    return goesOn
+  }
+
   /** Sends the record. What was entered stays on the screen until the server has taken it. */
   protected async confirmSave(): Promise<void> {
-    if (!(await this.mayGoAgain())) return
+    if (!(await this.mayGoAgain()) || !(await this.lookFirst())) return
     const reply = await this.sent(this.sendingText, () => this.send(this.body()))
     const done = isDone(reply)
+    // without an answer the server may have taken it all the same
+    if (!isRefused(reply)) this.known = [...this.known, this.said]
     if (done) this.unconfirmed = false
     if (!reply || this.left) return
     if (done) await this.accepted(reply)

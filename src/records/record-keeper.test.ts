@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Numeric } from '@/common/number-format'
 import { draftsOf } from '@/forms/drafts'
+import { textRow } from '@/forms/form-row'
 import { back, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -24,21 +25,24 @@ interface Goods {
   unit?: string
   ratio?: Numeric
   goodsSpec?: string
+  price?: Numeric
+  stock?: Numeric
   password?: string
   repass?: string
 }
 const secret = (field: string) => ({ label: '密码', field, type: 'secret' as const })
+const typed = ['name', 'unit', 'goodsSpec', 'price'].map(field => textRow(field, field))
 class Edit extends RecordEdit<Goods> {
   protected readonly path = 'goods/goods'
-  readonly tabs = [{ text: '', sections: [{ rows: ['password', 'repass'].map(secret) }] }]
+  readonly tabs = [{ text: '', sections: [{ rows: [...typed, ...['password', 'repass'].map(secret)] }] }]
   protected take({ formData = {} }: RecordReply<Goods>): void {
     this.form = { ...formData }
   }
 }
 
 /** What the next load of the record brings. */
-const isNow = (formData: Goods) =>
-  desk.order('on', { method: 'GET', path: '1001/update', reply: { status: 2000, content: { formData } } })
+const isNow = (formData: Goods, times = 1) =>
+  desk.order('on', { method: 'GET', path: '1001/update', times, reply: { status: 2000, content: { formData } } })
 
 const path = '/pages/goodsManagement/lsGoods/add'
 async function open(id = '', draft = ''): Promise<Edit> {
@@ -49,6 +53,7 @@ async function open(id = '', draft = ''): Promise<Edit> {
   await page.getData()
   return page
 }
+const saved = async () => (await desk.requests('1001/update')).filter(({ method }) => method === 'PUT')
 /** The unsaved work once it has been kept. */
 const draft = () => vi.waitFor(() => draftsOf(path)[0] ?? Promise.reject(new Error('nothing is kept')))
 const resume = async () => {
@@ -74,6 +79,66 @@ test('unsaved work is laid over what others have changed; where both have change
   const taken = await resume()
   await say(true)
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
+})
+
+test('what the server holds as it was typed is no question', async () => {
+  await isNow({ goodsSpec: '100g', price: 5 })
+  const page = await open('1001')
+  page.set({ goodsSpec: '120g', price: '5.50' })
+  await draft()
+  await isNow({ goodsSpec: '120g', price: 5.5 })
+  const again = await resume()
+  await vi.waitFor(() => expect([again.form.price, again.unsaved]).toEqual(['5.50', true]))
+})
+
+const begun: Goods = { name: '饼干', unit: '', goodsSpec: '100g', price: '5.7', stock: 3 }
+test.each<[what: string, now: Goods, asks: boolean]>([
+  ['a price adjustment that was approved', { price: 99.9 }, true],
+  ['a name that is gone', { name: '' }, true],
+  ['the same values, written otherwise', { price: '5.7000', unit: undefined }, false],
+  ['what nobody fills in', { stock: 2 }, false],
+  ['what this user has typed, too', { goodsSpec: '120g' }, false],
+])('before a save the record is looked up: %s', async (_, now, asks) => {
+  await isNow(begun)
+  const page = await open('1001')
+  page.set({ goodsSpec: '120g' })
+  await isNow({ ...begun, ...now }, 2)
+  await desk.order('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
+  const saving = page.saveGoods()
+  if (asks) expect(await say(true)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
+  await saving
+  expect([(await saved()).at(-1)?.body, overlay.toast]).toMatchObject([{ price: '5.7', goodsSpec: '120g' }, '系统繁忙'])
+  // he has agreed to that
+  await page.saveGoods()
+  expect(await saved()).toHaveLength(2)
+})
+
+test('who doesn’t write over a colleague’s change finds his work in the list, and lays it over the record as it is', async () => {
+  await isNow(begun)
+  const page = await open('1001')
+  page.set({ goodsSpec: '120g' })
+  await isNow({ ...begun, price: 99.9 }, 2)
+  await Promise.all([page.saveGoods(), say(false)])
+  expect([screens.at(-1)?.path, await saved()]).toEqual(['/pages/goodsManagement/lsGoods/index', []])
+  const again = await resume()
+  await vi.waitFor(() => expect(again.form).toMatchObject({ price: 99.9, goodsSpec: '120g' }))
+})
+
+test('nothing is sent when the look-up fails; what a save without an answer has stored is nobody else’s', async () => {
+  await isNow(begun)
+  const page = await open('1001')
+  page.set({ goodsSpec: '120g' })
+  await desk.order('on', { method: 'GET', path: '1001/update', refuse: true })
+  await page.saveGoods()
+  expect([overlay.toast, await saved(), page.unsaved]).toEqual(['请求失败', [], true])
+
+  await isNow(begun)
+  await desk.order('on', { method: 'PUT', path: '1001/update', drop: true })
+  await page.saveGoods()
+  page.set({ goodsSpec: '150g' })
+  await isNow({ ...begun, goodsSpec: '120g' })
+  await page.saveGoods()
+  expect((await saved()).map(({ body }) => body.goodsSpec)).toEqual(['120g', '150g'])
 })
 
 test('a figure that the server sends as a text by now is no change', async () => {
@@ -102,11 +167,10 @@ test('who had typed a password is asked for it again, before the record goes wit
   const page = await open('1001')
   page.set({ name: '苏打饼', password: 'new-secret' })
   await draft()
-  await isNow({ password: 'old-secret' })
+  await isNow({ password: 'old-secret' }, 4)
   const again = await resume()
   await vi.waitFor(() => expect([again.pointed, overlay.toast]).toEqual(['password', '请重新输入密码']))
   await desk.order('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
-  const saved = async () => (await desk.requests('1001/update')).filter(({ method }) => method === 'PUT')
   // a save that came to nothing answers nothing
   for (const [agrees, sent] of [
     [false, 0],

@@ -50,7 +50,7 @@ const between = (least: number, value: number, most: number) => Math.max(least, 
 /** The designer of a label: what stands on it and where, in pixels of the drawing. */
 export class LabelDesigner extends RecordEdit<TemplateForm> {
   protected readonly path = 'app/print'
-  readonly tabs = []
+  readonly tabs = [{ text: '', fields: ['paperTemp', 'details'] }]
   override form: TemplateForm
   selectIndex = -1
   /** Where the finger came down, and where the element stood then. */
@@ -79,7 +79,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const request = () => byContent($http.get<StoredTemplate>(`${this.path}/getDefaultTemplate`, query))
     const reply = await reading('加载中', request)
     this.read(contentOf(reply) ?? {})
-    this.loading = 'done'
+    this.begin()
   }
 
   protected take({ formData }: RecordReply<object>): void {

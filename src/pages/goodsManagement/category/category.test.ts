@@ -165,5 +165,5 @@ test('a category that is gone opens no form to fill, and one that goes meanwhile
 
   const late = await openEditor(id)
   expect([late.loading, overlay.toast]).toEqual(['failed', '类别不存在或已被删除'])
-  expect([await save(late), (await sent()).at(-1)?.method]).toEqual(['', 'PUT'])
+  expect([await save(late), (await sent()).at(-1)?.method]).toEqual(['', 'DELETE'])
 })

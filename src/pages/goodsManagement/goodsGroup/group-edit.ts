@@ -8,6 +8,7 @@ import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import { moved, toast } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
+import { type Said, saidBy } from '@/records/said'
 import { type Option, SelectGoods } from '@/select-model'
 import { levels } from '../priceAdjustment/adjusted'
 import { type Level, levelsOf } from '../priceAdjustment/ladder-groups'
@@ -61,6 +62,12 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   override get own(): Record<string, unknown> {
     const { tableData, chosenGroups } = this
     return { tableData, chosenGroups }
+  }
+  /** Of its goods a group says which they are, and their own ladders; all else is theirs. */
+  override get said(): Said {
+    const ladder = this.isSingle ? [...levels('ladderPrice', 3), ...levels('ladderPoint', 3)] : []
+    const goods = this.tableData.map(line => [line.goodsItemId, ...ladder.map(field => line[field])])
+    return { ...super.said, ...saidBy({ tableData: goods }) }
   }
   get levels(): Level[] {
     return levelsOf(this.settingForm.goodsLadderLevel ?? 0)

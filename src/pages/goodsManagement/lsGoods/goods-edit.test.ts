@@ -182,7 +182,10 @@ test('a stored goods that loses its supplier gets another of its own; a save may
   await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1, msg: '库存未清' } } })
   const other = (await others(page.selectId))[0]
   await Promise.all([page.saveGoods(), answer(DelSupplier, other)])
-  expect((await desk.requests('/update'))[1]?.body).toMatchObject({ supplierId: other?.id, goodsType: 'COMBINATION' })
+  expect((await desk.requests('/update')).at(-1)?.body).toMatchObject({
+    supplierId: other?.id,
+    goodsType: 'COMBINATION',
+  })
   expect([overlay.toast, page.readonly, page.unsaved]).toEqual(['库存未清', false, true])
 })
 

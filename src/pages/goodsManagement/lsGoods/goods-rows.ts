@@ -280,7 +280,7 @@ export function goodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] {
         },
       ],
     },
-    { text: '商品图片' },
+    { text: '商品图片', fields: ['img'] },
     ...(isNew ? [{ text: '经营范围' }] : []),
   ]
 }

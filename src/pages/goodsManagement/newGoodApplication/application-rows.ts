@@ -68,6 +68,7 @@ const supplier: readonly Row[] = [
 export const applicationTabs: readonly FormTab<ApplicationEdit>[] = [
   {
     text: '上传图片',
+    fields: ['img'],
     sections: [
       { title: '新品设置', rows: goods },
       { title: '供应商设置', rows: supplier },

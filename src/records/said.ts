@@ -1,0 +1,14 @@
+import { valueKey } from '@/common/values'
+
+/** What a record's fields say, as texts to compare. A field that holds nothing has none. */
+export type Said = Readonly<Record<string, string | undefined>>
+
+export const saidBy = (fields: object): Said =>
+  Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, valueKey(value) || undefined]))
+
+/** A save sends neither 0 nor "off": the server may hold nothing there just as well. */
+const asSent = (text: string | undefined) => (text === '0' || text === 'false' ? undefined : text)
+
+/** Whether the server says something of these fields that it can't have from this user: somebody else has changed them. */
+export const isOvertaken = (fields: readonly string[], now: Said, known: readonly Said[]): boolean =>
+  fields.some(field => known.every(said => asSent(said[field]) !== asSent(now[field])))
