@@ -81,6 +81,15 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await card.click()
   await steps.button('编辑').click()
   await field('规格').fill('500ml')
+  // its price is adjusted meanwhile: the save doesn't take that back unseen
+  const adjusted = { content: { formData: { price: 6.5 } } }
+  await office('on', { method: 'GET', path: '/update', merge: true, times: 3, reply: adjusted })
+  await steps.button('保存信息').last().click()
+  await expect(steps.text(/内容在上次保存后有变动/)).toBeVisible()
+  await steps.button('取消').click()
+  await steps.button('继续').click()
+  await expect(field('规格')).toHaveValue('500ml')
+  await expect(steps.text('6.50')).toBeVisible()
   await steps.button('保存信息').last().click()
   await expect(page.getByRole('button', { name: /青柠气泡水.*500ml/ })).toBeVisible()
   await card.click()

@@ -198,15 +198,17 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** What is shown while it is sent. */
   protected readonly sendingText: string = '加载中...'
 
-  /** What users fill in, and is compared: anything else in a record may change by itself. */
-  private isFilledIn(field: string): boolean {
-    const rows = this.rows.map(row => ({ field: row.field.split('.')[0]! }))
-    return field in this.own || rowFor(rows, field) !== undefined || this.tabs.some(tab => tab.fields?.includes(field))
+  /** Which of these users fill in. The others may change by themselves. */
+  private filledIn(fields: readonly string[]): string[] {
+    const besides = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.own))
+    // a row may show a part of its field only
+    const rows = [...this.rows.map(({ field }) => field.split('.')[0]!), ...besides].map(field => ({ field }))
+    return fields.filter(field => rowFor(rows, field))
   }
   /** Looks a stored record up before it is sent: nobody writes over what he hasn't seen. */
   private async lookFirst(): Promise<boolean> {
     if (this.isNew) return true
-    // a second form is filled as this one was, so that what a form makes of a record is no difference
+    // a form beside this one takes the record as it is now: what a form makes of a record is then no difference
     const other = Object.create(toRaw(this)) as this
     const reply = await reading('加载中', () => other.load())
     const content = contentOf(reply)
@@ -216,8 +218,8 @@ export abstract class RecordEdit<Form extends object> extends Edit {
       return false
     }
     other.take(content)
-    const { said: now } = other
-    const fields = Object.keys({ ...this.said, ...now }).filter(field => this.isFilledIn(field))
+    const now = other.said
+    const fields = this.filledIn(Object.keys({ ...this.said, ...now }))
     if (!isOvertaken(fields, now, [...this.known, this.said])) return true
     const goesOn = await askToGoOn(CHANGED)
     if (goesOn) this.known = [...this.known, now]

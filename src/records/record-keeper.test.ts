@@ -31,7 +31,7 @@ interface Goods {
   repass?: string
 }
 const secret = (field: string) => ({ label: '密码', field, type: 'secret' as const })
-const typed = ['name', 'unit', 'goodsSpec', 'price'].map(field => textRow(field, field))
+const typed = ['name', 'unit', 'goodsSpec', 'price', 'ratio'].map(field => textRow(field, field))
 class Edit extends RecordEdit<Goods> {
   protected readonly path = 'goods/goods'
   readonly tabs = [{ text: '', sections: [{ rows: [...typed, ...['password', 'repass'].map(secret)] }] }]
@@ -91,11 +91,11 @@ test('what the server holds as it was typed is no question', async () => {
   await vi.waitFor(() => expect([again.form.price, again.unsaved]).toEqual(['5.50', true]))
 })
 
-const begun: Goods = { name: '饼干', unit: '', goodsSpec: '100g', price: '5.7', stock: 3 }
+const begun: Goods = { name: '饼干', unit: '', goodsSpec: '100g', price: '5.7', ratio: 0, stock: 3 }
 test.each<[what: string, now: Goods, asks: boolean]>([
   ['a price adjustment that was approved', { price: 99.9 }, true],
   ['a name that is gone', { name: '' }, true],
-  ['the same values, written otherwise', { price: '5.7000', unit: undefined }, false],
+  ['the same values, written otherwise', { price: '5.7000', unit: undefined, ratio: '' }, false],
   ['what nobody fills in', { stock: 2 }, false],
   ['what this user has typed, too', { goodsSpec: '120g' }, false],
 ])('before a save the record is looked up: %s', async (_, now, asks) => {
