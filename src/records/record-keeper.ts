@@ -10,8 +10,8 @@ type Fields = Record<string, unknown>
 interface Work {
   form: Fields
   own: Fields
-  /** What the record held where the user has changed it. */
-  before: Said
+  /** What the server could say without anybody else's doing where the user has changed the record. */
+  before: readonly Said[]
   /** The secrets that he has typed, by their fields alone. */
   forgotten: readonly string[]
 }
@@ -45,7 +45,7 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     // a password alone leaves nothing that could be gone on with
     if (!page.unconfirmed && fields.length === 0) return undefined
     const typed = Object.keys(all).filter(field => !(field in form) && all[field])
-    const before = Object.fromEntries(fields.map(field => [field, loaded[field]]))
+    const before = page.known.map(known => Object.fromEntries(fields.map(field => [field, known[field]])))
     return { form, own, before, forgotten: [...forgotten, ...typed] }
   }
 
@@ -54,10 +54,11 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     return tellKept('无法打开')
   }
   protected clash({ form, own, before }: Work): string | undefined {
-    const { selectId, known } = this.page
+    const { selectId, said } = this.page
     const mine = { ...form, ...own }
-    const [now = {}] = known
-    return selectId && isOvertaken(Object.keys(mine), now, [before, saidBy(mine)]) ? CHANGED : undefined
+    // earlier versions of the app have kept a single record
+    const known = [before, saidBy(mine)].flat()
+    return selectId && isOvertaken(Object.keys(mine), said, known) ? CHANGED : undefined
   }
   protected takeUp({ form, own, unconfirmed, forgotten = [] }: Work & { unconfirmed: boolean }): void {
     Object.assign(this.page, own, { unconfirmed, forgotten })
