@@ -120,7 +120,8 @@ test('a stored template is changed in its place; one that didn’t come can’t 
   await page.getData()
   expect([page.titleName, page.form.title, page.modules.length]).toEqual(['价签打印模板', '货架价签', 3])
   page.addModules('unit')
-  // what was saved stays, although it doesn't come back
+  // it is looked up before the save; what was saved stays, although it doesn't come back
+  await desk.order('on', { method: 'GET', path: 'label-2/update', merge: true, reply: {} })
   await desk.order('on', { method: 'GET', path: 'label-2/update', refuse: true })
   await page.saveGoods()
   expect([page.loading, overlay.toast, page.modules.length]).toEqual(['done', '保存成功', 4])
