@@ -77,9 +77,9 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     typed: [{ count: ['7', '2'] }],
     gives: { price: 0, amount: '0.00' },
   },
-  ...['requireSupplier', 'refundSupplier'].map(folder => ({
+  ...['pagesDistribut/requireSupplier', 'pagesDistribut/refundSupplier', 'delivery/purchaseSupplier'].map(folder => ({
     what: `the quantity again (${folder})`,
-    folder: `pagesDistribut/${folder}`,
+    folder,
     line: sack,
     typed: [{ count: ['1', '1000'] }],
     gives: { amount: '123.45', deliveryAmount: '123.45' },

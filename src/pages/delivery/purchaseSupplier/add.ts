@@ -18,7 +18,7 @@ import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { amountOf, ifKnown, isMissing, stockInUnits } from '@/rules/amounts'
+import { amountOf, costOf, ifKnown, isMissing, stockInUnits } from '@/rules/amounts'
 import { priceBasis, priceBasisText, priceByBasis } from '@/rules/price-basis'
 
 declare module '@/common/voucher' {
@@ -32,8 +32,10 @@ declare module '@/common/voucher' {
 const served: Party = { ...storeOf('订货机构'), offered: ({ centreId }) => ({ superiorOrg: 2, centreId }) }
 
 /** What the centre will ask for a line, where it has a price for the goods. */
-const delivered = ({ count, deliveryPrice }: GoodsLine): Partial<GoodsLine> =>
-  isMissing(deliveryPrice) ? {} : { deliveryAmount: amountOf(count, deliveryPrice) }
+function delivered(line: GoodsLine, came: GoodsLine = {}): Partial<GoodsLine> {
+  if (isMissing(line.deliveryPrice)) return {}
+  return { deliveryAmount: costOf(line, came, ['count', 'deliveryPrice', 'deliveryAmount']).toFixed(2) }
+}
 
 /** The server knows the bases by these numbers. */
 const priceNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST: 2, GOODS_FUTURE_PRICE: 0 }
@@ -155,6 +157,7 @@ class SupplierOrderLine extends PurchaseLine<SupplierOrder> {
   /** A price that is settled here is a number; one that another basis gave is the text of one. */
   override settle() {
     super.settle()
-    Object.assign(this.goodMsg, { price: toNumber(this.goodMsg.price), ...delivered(this.goodMsg) })
+    const { goodMsg: line, operation } = this
+    Object.assign(line, { price: toNumber(line.price), ...delivered(line, operation.item) })
   }
 }
