@@ -45,6 +45,7 @@ test('the second half of a double tap presses nothing that the first has brought
   await document.scan('100003')
   await document.type('5')
   const enter = (await button('确认').last().boundingBox())!
+  await expect(page.locator('.shield.up')).toHaveCount(0)
   const touch = await page.context().newCDPSession(page)
   const fingers = (type: string, count: number) => {
     const touchPoints = Array.from({ length: count }, (_, id) => ({ id, x: enter.x + 20 + 20 * id, y: enter.y + 20 }))
@@ -55,6 +56,16 @@ test('the second half of a double tap presses nothing that the first has brought
   await fingers('touchEnd', 0)
   await expect(text('共 3 条商品')).toBeVisible()
 
+  // a practised user goes on typing right after his answer: only where he has tapped a second tap does nothing
+  await document.scan('100003')
+  const sure = page.getByRole('alertdialog').getByRole('button', { name: '确定' })
+  await sure.click({ trial: true })
+  const keys = await sure.evaluateHandle(tapOn)
+  expect(await keys.evaluate(({ done }) => done)).toEqual(['shield', '2'])
+  await document.type('8')
+  await document.enter()
+  await expect(text('28.000')).toBeVisible()
+
   // what is typed goes where the user has tapped, although the lines wait for a scanner
   await button('选择商品').click()
   const search = page.getByRole('dialog').getByRole('searchbox')
@@ -62,3 +73,31 @@ test('the second half of a double tap presses nothing that the first has brought
   await page.keyboard.type('牛奶')
   await expect(search).toHaveValue('牛奶')
 })
+
+/** In the page: taps a button, its place once more, and a key of the popup that it brings up. Tells what the last two met. */
+function tapOn(button: Element): { done: Promise<(string | undefined)[]> } {
+  const centre = (element: Element) => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return { clientX: x + width / 2, clientY: y + height / 2 }
+  }
+  const tap = (place: { clientX: number; clientY: number }) => {
+    const element = document.elementFromPoint(place.clientX, place.clientY) as HTMLElement
+    const terms = { ...place, pointerId: 1, bubbles: true }
+    for (const name of ['pointerdown', 'pointerup']) element.dispatchEvent(new PointerEvent(name, terms))
+    element.click()
+    return element.dataset.key ?? element.classList[0]
+  }
+  const first = centre(button)
+  tap(first)
+  const shield = document.querySelector<HTMLElement>('.shield')!
+  const narrows = new Promise<void>(resolve => {
+    const look = () => shield.style.clipPath && resolve()
+    new MutationObserver(look).observe(shield, { attributeFilter: ['style'] })
+  })
+  return {
+    done: narrows.then(() => {
+      const key = [...document.querySelectorAll('[data-key="2"]')].pop()!
+      return [tap(first), tap(centre(key))]
+    }),
+  }
+}
