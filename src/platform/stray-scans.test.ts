@@ -52,9 +52,37 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
   for (const digit of '6901100000003') key(digit, 8)
   expect([price.value, read.at(-1), overlay.toast]).toEqual(['6.5', '6.5', '未录入6901100000003'])
   // a whole code at once, as through an input method
-  key('69011000', 400)
-  expect([price.value, overlay.toast]).toEqual(['6.5', '未录入69011000'])
+  for (const end of ['', '\r\n']) {
+    toast('')
+    key(`69011000${end}`, 400)
+    expect([price.value, overlay.toast]).toEqual(['6.5', '未录入69011000'])
+  }
   now += 400
   for (const digit of '12.33333333') key(digit, 100)
   expect(price.value).toBe('12.33')
+})
+
+test('the line break at the end of a code that comes as one text is an Enter where that searches, and only once', async () => {
+  const [form, panel] = ['form', 'div'].map(name => document.body.appendChild(document.createElement(name)))
+  const searched: string[] = []
+  form!.addEventListener('submit', event => event.preventDefault())
+  form!.addEventListener('submit', () => searched.push('form'))
+  panel!.addEventListener('keydown', ({ key }) => searched.push(key))
+  for (const [place, hint] of [
+    [form, 'search'],
+    [panel, 'search'],
+    [panel, 'done'],
+  ] as const) {
+    const field = place!.appendChild(document.createElement('input'))
+    field.setAttribute('enterkeyhint', hint)
+    const come = (name: string, data: string, cancelable: boolean) =>
+      field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable }), { data }))
+    come('beforeinput', '100003\n', true)
+    come('beforeinput', '100003', true)
+    // as a word that is composed: it is told again when it is done
+    come('beforeinput', '100004\n', false)
+    come('compositionend', '100004\n', true)
+  }
+  await new Promise(resolve => setTimeout(resolve))
+  expect(searched).toEqual(['form', 'form', 'Enter', 'Enter'])
 })

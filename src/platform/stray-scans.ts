@@ -35,6 +35,25 @@ export function watchStrayScans(): void {
   }
   addEventListener('keydown', typed, true)
   keepNumbers()
+  endSearches()
+}
+
+/**
+ * Many scanners send a code as one text that ends in a line break. A field of one line drops that; where Enter searches, it
+ * is one.
+ */
+function endSearches(): void {
+  const came = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
+    // a word that is being composed comes again when it is done
+    if (!cancelable || !/[\r\n]$/.test(data ?? '')) return
+    if (!(target instanceof HTMLInputElement && target.matches('[enterkeyhint=search]'))) return
+    const terms = { bubbles: true, cancelable: true }
+    const enter = target.form ? new Event('submit', terms) : new KeyboardEvent('keydown', { ...terms, key: 'Enter' })
+    // the text isn't there yet
+    setTimeout(() => (target.form ?? target).dispatchEvent(enter))
+  }
+  addEventListener('beforeinput', came, true)
+  addEventListener('compositionend', came, true)
 }
 
 /** A field for a number keeps what it held: a barcode that is scanned while it has the focus is no price. */
@@ -48,7 +67,7 @@ function keepNumbers(): void {
 
   const comes = ({ target, timeStamp: last, data, isComposing }: InputEvent) => {
     if (!isNumber(target)) return
-    const text = data ?? ' '
+    const text = data?.replace(/[\r\n]+$/, '') ?? ' '
     const typed = isComposing && text.startsWith(word) ? text.slice(word.length) : text
     word = isComposing ? text : ''
     const goesOn = target === run.field && last - run.last <= NEXT_KEY
