@@ -215,7 +215,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const request = () => this.judged($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     // a lost reply is a failed one; there is none only where the user has given it up
     const reply = await reading('加载中', async () => (await settled(request())) ?? {})
-    if (!reply || this.hasEntry) return
+    if (!reply || this.hasEntry || this.left) return
     if (!isDone(reply)) return this.takeUnknown(code)
     const rows = contentOf(reply)?.content ?? []
     await this.takeFound(rows[Math.max(0, bestMatch(rows, code))], code)

@@ -7,6 +7,7 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { dialogs } from '@/platform/dialogs'
+import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectBatch, SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
@@ -66,8 +67,17 @@ test('quick count: without a link the last digits open a listed goods all the sa
   await desk.order('on', { path: 'selectGoods', drop: true, times: 2 })
   await page.scanGoods('999')
   expect([overlay.toast, dialogs]).toEqual(['查询失败', []])
-  void page.scanGoods('034')
+  const scanned = page.scanGoods('034')
   expect((await popup()).operation.index).toBe(1)
+  dialogs[0]?.end()
+  await scanned
+  // but not over the sign-in, once the session has ended
+  await desk.order('on', { path: 'selectGoods', drop: true })
+  const late = page.scanGoods('034')
+  await expect.poll(() => overlay.masks).toHaveLength(1)
+  for (const leave of screens[0]!.onLeave) leave()
+  await late
+  expect(dialogs).toEqual([])
 })
 
 test('quick count: a goods picked again opens its line without a question', async () => {
