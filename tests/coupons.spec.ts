@@ -1,12 +1,17 @@
 import { expect, signIn, test } from './office'
 
-test("a member's coupon is scanned, written off once, and found again among the records", async ({ page }) => {
+test("a member's coupon is scanned, written off once, and found again among the records", async ({ page, office }) => {
   await signIn(page)
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   await button('核券助手').last().click()
   const code = page.getByLabel('请扫描或输入优惠券码')
   await expect(code).toBeFocused()
-  await page.keyboard.type('660003')
+  // one that is typed on the device's keys while the last is looked up counts, too
+  await office('on', { path: 'getScanCouponRecord', delay: 3000 })
+  await page.keyboard.type('660001')
+  await page.keyboard.press('Enter')
+  await page.waitForTimeout(400)
+  await page.keyboard.type('660003', { delay: 120 })
   await page.keyboard.press('Enter')
   await expect(page.getByText('已使用')).toBeVisible()
   await expect(button('核销')).toBeHidden()

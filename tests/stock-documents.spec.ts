@@ -19,8 +19,10 @@ test('overflow: boxes counted in pieces, found by a number typed on the keypad',
   await document.type('4040404')
   await document.enter()
   await expect(page.getByText('未查询到商品：4040404')).toBeVisible()
-  await document.type(BOX)
-  await document.enter()
+  // a scan takes the place of what was typed
+  await document.type('404')
+  await page.keyboard.type(BOX)
+  await page.keyboard.press('Enter')
   const popup = document.sheet('设定报溢数量')
   await popup.getByRole('button', { name: '小单位数量' }).click()
   await document.type('36')

@@ -7,13 +7,17 @@ import ScanField from './ScanField.vue'
 let app: App
 afterEach(() => app.unmount())
 
+/** What comes through the phone's input method, without a key. */
+const come = (field: Element, data: string, name = 'beforeinput') =>
+  field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data }))
+
 test('a search field keeps its text, to be replaced by the next code or emptied', async () => {
   const text = ref('')
   const listens = ref(true)
   const codes: string[] = []
   app = createApp(() =>
     h(ScanField, {
-      ...{ label: '简码', keeps: true, listens: listens.value, modelValue: text.value },
+      ...{ label: '简码', keeps: true, beneath: true, listens: listens.value, modelValue: text.value },
       'onUpdate:modelValue': value => (text.value = value),
       onConfirm: code => codes.push(code),
     }),
@@ -41,6 +45,16 @@ test('a search field keeps its text, to be replaced by the next code or emptied'
   listens.value = true
   await settle()
   expect([field().value, field().selectionStart, field().selectionEnd]).toEqual(['bg', 0, 2])
+
+  // one that is coming in while something over the field closes isn't replaced by its own rest
+  const above = { component: {} } as Dialog
+  dialogs.push(above)
+  await settle()
+  for (const text of '69011') come(field(), text)
+  dialogs.pop()
+  await settle()
+  expect([field().value, field().selectionStart]).toEqual(['69011', 5])
+  come(field(), '\n')
   root.querySelector('button')!.click()
   expect(text.value).toBe('')
 })
@@ -52,10 +66,7 @@ test('what comes without keys goes to the popup above the field', async () => {
   let figure = ''
   const keypad = { press: (key: string) => (figure += key), remember: () => () => {} }
   dialogs.push({ component: {}, keypad } as unknown as Dialog)
-  for (const name of ['beforeinput', 'compositionend']) {
-    const event = Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data: '7' })
-    root.querySelector('textarea')!.dispatchEvent(event)
-  }
+  for (const name of ['beforeinput', 'compositionend']) come(root.querySelector('textarea')!, '7', name)
   dialogs.pop()
   expect(figure).toBe('77')
 })

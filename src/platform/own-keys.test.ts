@@ -2,7 +2,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type Dialog, dialogs } from './dialogs'
 import { showMask } from './overlay'
-import { staysBeneath, textCame } from './own-keys'
+import { keysKnown, staysBeneath, textCame } from './own-keys'
 import { watchStrayScans } from './stray-scans'
 
 let now = 5000
@@ -31,6 +31,7 @@ beforeAll(() => {
   watchStrayScans()
   field = document.body.appendChild(document.createElement('textarea'))
   field.inputMode = 'none'
+  field.dataset.beneath = 'true'
   field.addEventListener('beforeinput', textCame)
   field.addEventListener('compositionend', textCame)
   field.addEventListener('keydown', ({ key }) => {
@@ -76,8 +77,14 @@ test.each<[string, string, { stored?: string[]; codes?: string[]; figure?: strin
   ['digits are a figure, and Enter confirms it', '120:12.4←5⏎', { stored: ['12.5'] }],
   ['so is a long amount', '120:12345.67', { figure: '12345.67' }],
   ['and a quick thumb', '100:1234567', { figure: '1234567' }],
+  ['digits that were taken back make no code', '130:12←23←3456', { figure: '123456' }],
   ['lines stored one right after the other are all stored', '90:3⏎4⏎5⏎', { stored: ['3', '4', '5'] }],
   ['the second half of a double press stores nothing', '200:5⏎ 90:⏎', { stored: ['5'] }],
+  [
+    'Enter right after a scan confirms what was typed before it',
+    '130:12 400:6 10:901100000003⏎⏎ 150:⏎',
+    { stored: ['12'], codes: ['6901100000003'] },
+  ],
   ['a scan is never some of each', '200:3 10:6901100000003⏎', { codes: ['36901100000003'] }],
   ['the end of a code may hang longer', '10:69011 900:0 60:0000003⏎⏎', { codes: ['6901100000003'] }],
   ['a scan without its Enter is gone by the next figure', '10:6901100000003 1200:5⏎', { stored: ['5'] }],
@@ -111,6 +118,47 @@ test.each(['6901100000003', '69011000', '6901', 'A1-22'])(
   },
 )
 
+test('the line feed of a scan confirms nothing in the popup that the scan has opened, however late it comes', () => {
+  dialogs.pop()
+  type('10:6901100000003⏎')
+  dialogs.push(popup)
+  type('200:⏎')
+  expect([codes, stored]).toEqual([['6901100000003'], []])
+})
+
+test.each([popup, question])('a code whose first keys came over what has closed since is whole', above => {
+  for (let place = 1; place < 13; place++) {
+    dialogs.splice(0, dialogs.length, above)
+    type(`400:6 10:${'6901100000003'.slice(1, place)}`)
+    dialogs.pop()
+    field.value = staysBeneath(field.value)
+    type(`10:${'6901100000003'.slice(place)}⏎`)
+    expect([place, codes.pop()]).toEqual([place, '6901100000003'])
+  }
+})
+
+test('a tap that confirms a figure waits for the rest of a code, and no longer than a scanner takes for a key', async () => {
+  let isKnown = false
+  const know = () => keysKnown().then(() => (isKnown = true))
+  const pause = () => new Promise(resolve => setTimeout(resolve, 40))
+  type('400:3 400:6 60:90')
+  const known = know()
+  await pause()
+  expect([isKnown, figure]).toEqual([false, '3690'])
+  type('60:1')
+  await known
+  expect(figure).toBe('3')
+
+  type('60:100000003⏎ 400:4')
+  isKnown = false
+  const finished = know()
+  await pause()
+  expect(isKnown).toBe(false)
+  now += 100
+  await finished
+  expect(figure).toBe('34')
+})
+
 test('what was typed while a popup was on its way is meant for it, unless it is old or a scan', () => {
   const open = (after: number) => {
     now += after
@@ -128,13 +176,29 @@ test('what was typed while a popup was on its way is meant for it, unless it is 
   open(3000)
   expect([figure, field.value]).toEqual(['', ''])
 
-  // nor does one become a code that was confirmed before its popup came
+  // what is left of it after a key was taken back counts, too
   dialogs.pop()
-  const ended = showMask('')
-  type('400:5⏎')
-  ended()
-  open(10)
-  expect([codes, field.value, figure]).toEqual([[], '', ''])
+  type('400:15←')
+  field.value = '1'
+  open(150)
+  expect(figure).toBe('1')
+  figure = ''
+
+  // nor does one become a code that was confirmed before its popup came; where none comes, it is one
+  for (const [beneath, taken] of [
+    ['true', []],
+    [undefined, ['5']],
+  ] as const) {
+    dialogs.pop()
+    if (!beneath) delete field.dataset.beneath
+    const ended = showMask('')
+    type('400:5⏎')
+    ended()
+    field.dataset.beneath = 'true'
+    open(10)
+    expect([codes, field.value, figure]).toEqual([taken, '', ''])
+  }
+  codes = []
 
   for (const [head, rest] of [
     ['69011', '00⏎'],

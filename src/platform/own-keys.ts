@@ -4,16 +4,20 @@ import { claims, NEXT_KEY, SHORTEST_BARCODE, SHORTEST_CODE, takesText } from './
 
 /** A scanner's keys follow one another faster than anybody types. */
 const SCANNED = 80
+/** The keys of one code, or its CR and LF, follow one another closer than this. */
+const CLOSE = 100
 /** The link to a scanner may hang in the middle of a code. */
 const HANGS = 1000
 
-const begin = (last = Number.NEGATIVE_INFINITY) => ({
+const begin = (last = Number.NEGATIVE_INFINITY, bounces = 0) => ({
   text: '',
   last,
+  /** An Enter so soon after it is a bounce, or the second of CR and LF. */
+  bounces,
   /** How many of its keys came as fast as a scanner's. */
   fast: 0,
   isCode: false,
-  /** Takes it back from the figure. */
+  /** Takes it back from what lies above the field, once that has got a part of it. */
   undo: undefined as (() => void) | undefined,
 })
 /** Keys without a pause between them belong together: they are all a figure or all a code. */
@@ -27,7 +31,7 @@ const keypad = () => (isCovered() ? dialogs[dialogs.length - 1]?.keypad : undefi
 const plain = (text: string) => text.normalize('NFKC').replace(/[。,]/g, '.')
 
 function give(text: string): void {
-  run.undo ??= keypad()?.remember()
+  run.undo ??= keypad()?.remember() ?? (() => {})
   for (const key of plain(text)) if (/[\d.]/.test(key)) keypad()?.press(key)
 }
 
@@ -48,6 +52,8 @@ function take(sign: string, at: number, field?: HTMLTextAreaElement): void {
   if (!run.isCode && isCode(run)) {
     run.isCode = true
     run.undo?.()
+    // what got its first keys has closed since; the browser adds this one
+    if (run.undo && field && !isCovered()) put(field, run.text.slice(0, -1))
   }
   if (!isCovered()) return
   if (!run.isCode) give(sign)
@@ -60,18 +66,22 @@ function put(field: HTMLTextAreaElement, text: string): void {
 }
 
 /**
- * Takes an Enter, unless it ends a code. One right after another is a bounce, or the second of CR and LF. A figure that is
- * confirmed during a wait isn't taken: its popup hasn't been seen yet.
+ * Takes an Enter, unless it ends a code. One right after another confirms nothing: it could be a popup that nobody has seen
+ * yet. For the same reason a figure isn't taken that is confirmed during the wait for its popup.
  */
 function enter(at: number, field?: HTMLTextAreaElement, repeats = false): boolean {
-  const { text, last, isCode } = run
-  const waits = overlay.masks.length > 0
-  run = begin(at)
-  if (!(isOverlaid() || waits) || (isCode && at - last < HANGS)) return false
+  const { text, last, bounces } = run
+  const waits = overlay.masks.length > 0 && field?.matches('[data-beneath]')
+  const endsCode = isScanning(at)
+  const isBounce = !text && at - last < bounces
+  if (isBounce) run.last = at
+  // who scans over a popup has seen it, and may confirm at once what he typed there before
+  else run = begin(at, endsCode && isCovered() ? CLOSE : NEXT_KEY)
+  if (!(isOverlaid() || waits) || endsCode) return false
   if (waits && text && field) {
     toastFailure(`未录入${text}`, 3000)
     put(field, '')
-  } else if (!repeats && (text || at - last >= NEXT_KEY)) keypad()?.press('enter')
+  } else if (!repeats && !isBounce) keypad()?.press('enter')
   return true
 }
 
@@ -91,8 +101,11 @@ claims.key = event => {
   if (!isOurs || event.isComposing || event.keyCode === 229) return false
   let isTaken = isCovered()
   if (key === 'Enter') isTaken = enter(at, field, repeat)
-  else if (key === 'Backspace') keypad()?.press('delete')
-  else if (key.length > 1) return false
+  else if (key === 'Backspace') {
+    // no scanner takes anything back
+    run = begin(at)
+    keypad()?.press('delete')
+  } else if (key.length > 1) return false
   // one that is held down counts once
   else if (!repeat) take(key, at, field)
   keyed = isTaken ? '' : key
@@ -118,12 +131,24 @@ export function textCame(event: InputEvent | CompositionEvent): void {
   }
 }
 
+/** Whether a code is coming in. */
+export const isScanning = (at = performance.now()): boolean => run.isCode && at - run.last < HANGS
+
+/**
+ * Waits until the last keys are known to be a figure or a code: whoever confirms a figure by a tap may do so while the next
+ * code comes in, whose first keys stand in the figure.
+ */
+export async function keysKnown(): Promise<void> {
+  const isOpen = () => run.text && !run.isCode && performance.now() - run.last < CLOSE
+  while (isOpen()) await new Promise(resolve => setTimeout(resolve, 10))
+}
+
 /**
  * What stays in a scanner's field when something opens over it: a code that is coming in. A figure that was typed while a
  * popup was on its way is meant for that. Anything older would stick to the next code.
  */
 export function staysBeneath(text: string): string {
-  const isComing = performance.now() - run.last < HANGS
-  if (isComing && !run.isCode) give(text)
-  return isComing && run.isCode ? text : ''
+  if (isScanning()) return text
+  if (performance.now() - run.last < HANGS) give(text)
+  return ''
 }

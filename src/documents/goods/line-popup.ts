@@ -4,6 +4,7 @@ import { amountFormat, countFormat, HIDDEN, priceFormat, toNumber } from '@/comm
 import { hidesPrice, type PriceKind } from '@/common/session'
 import { type GoodsLine, keyOf, type LineOperation, type VoucherSettings } from '@/common/voucher'
 import { moved, toast } from '@/platform/overlay'
+import { keysKnown } from '@/platform/own-keys'
 import { parseJson } from '@/platform/storage'
 import { isMissing, isSet } from '@/rules/amounts'
 import type { Batches } from './batches'
@@ -191,10 +192,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (this.pressed) this.recompute(this.focusKey)
   }
 
-  /** Gives what brings the popup back to this moment. */
+  /** Gives what brings the popup's figures back to this moment. A line that is being handed back stays so. */
   remember(): () => void {
     const now = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
-    return () => void Object.assign(this, now)
+    return () => void Object.assign(this, now, { ending: this.ending })
   }
 
   /** Whether something was typed before a figure had the focus: Enter would keep the old one unseen. */
@@ -204,7 +205,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
 
   /** Takes a key of the keypad. */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
-    if (text === 'enter') return this.isLost ? undefined : this.enter()
+    if (text === 'enter') return this.enter()
     this.pressed = true
     if (this.focusKey) {
       this.replaces = false
@@ -242,9 +243,23 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
 
   private ending = false
 
-  /** The finished line, once its owner has taken it; nothing while the popup stays open. */
+  /** Hands the line back once, however often it is confirmed, and without the keys of a code that is coming in. */
   private async enter(): Promise<GoodsLine | undefined> {
     if (this.ending) return undefined
+    this.ending = true
+    let line: GoodsLine | undefined
+    try {
+      await keysKnown()
+      line = this.isLost ? undefined : await this.finish()
+    } finally {
+      // what is stored isn't stored again
+      this.ending = line !== undefined
+    }
+    return line
+  }
+
+  /** The finished line, once its owner has taken it; nothing while the popup stays open. */
+  private async finish(): Promise<GoodsLine | undefined> {
     // the popup is about to go: drawing once more what its figures come to would only hold the line up
     const unseen = toRaw(this)
     unseen.restore()
@@ -255,15 +270,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     const refusal = unseen.refusal()
     const line = { ...unseen.goodMsg }
     if (refusal) toast(refusal)
-    this.ending = true
-    let stored = false
-    try {
-      stored = !refusal && (await this.page.confirmEdit(line, this.operation.index))
-    } finally {
-      // what is stored isn't stored again
-      this.ending = stored
-    }
-    if (stored) return line
+    else if (await this.page.confirmEdit(line, this.operation.index)) return line
     // a price that was made to fit this quantity may not fit the next; what the refusal itself has put back stays
     const putBack = Object.entries(line).filter(([field, value]) => value !== settled[field as LineField])
     this.goodMsg = { ...typed, ...Object.fromEntries(putBack) }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
-import { enterLine, openEditor, type Typed, useDesk } from '@/testing/desk'
+import { enterLine, openEditor, openLine, type Typed, useDesk } from '@/testing/desk'
 
 useDesk()
 
@@ -94,3 +94,14 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     expect(page.tableData).toMatchObject([row.gives])
   },
 )
+
+test('a line is stored once, although a code that comes in meanwhile puts its figures back', async () => {
+  const page = await openEditor('pagesStock/stockInOrder')
+  await page.init()
+  const popup = openLine(page, goods)
+  const putBack = popup.remember()
+  const first = popup.changeValue('enter')
+  putBack()
+  await Promise.all([first, popup.changeValue('enter')])
+  expect(page.tableData).toHaveLength(1)
+})
