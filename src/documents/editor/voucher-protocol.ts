@@ -336,7 +336,7 @@ export abstract class VoucherProtocol extends Edit {
       await this.lookUp()
       if (this.isClosed(this.form)) this.auditConfirm()
       // what somebody else has changed meanwhile is told before it is approved
-      else if (!this.isFinal(this.form)) this.serverCopy.base = base
+      else if (base && !this.isFinal(this.form)) this.serverCopy.base = base
     } else if (!this.selectId) toastFailure(this.unanswered, 3000)
     else tellFailure(reply, '保存没有收到结果', 3000)
     return false

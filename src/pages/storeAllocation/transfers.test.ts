@@ -9,6 +9,7 @@ import { makeList } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import {
   SelectBatch,
@@ -350,6 +351,27 @@ test('the sender reviews what was accepted otherwise, corrects it, and finishes 
     'reAudit',
   ])
   expect((await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })).state).toBe('3')
+})
+
+test('a review whose end found no link is asked about once a colleague has changed it', async () => {
+  const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK' }, [{ ...wafers, confirmCount: 2 }])
+  const review = () => opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
+  const [page, other] = [await review(), await review()]
+  page.editGood(0, { ...page.tableData[0], count: 2 })
+  const ended = page.saveOrder('AUDIT')
+  const question = await shown(QuestionDialog)
+  await desk.order('on', { path: '/reAudit$/', refuse: true })
+  // what was saved is still being read when the end has failed
+  await desk.order('on', { path: `${id}/update`, delay: 200 })
+  await desk.order('on', { path: `${id}/update`, delay: 400 })
+  question.end(true)
+  await ended
+  await other.init()
+  other.editGood(0, { ...other.tableData[0], count: 1 })
+  await Promise.all([other.saveOrder('NOAUDIT'), say(true)])
+  page.editGood(0, { ...page.tableData[0], count: 3 })
+  const [asked] = await Promise.all([say(false), page.saveOrder('NOAUDIT')])
+  expect(asked).toBe('单据在上次保存后有变动，是否以未保存的内容继续?')
 })
 
 // ---- lists ----
