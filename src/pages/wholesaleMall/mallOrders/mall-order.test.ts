@@ -96,6 +96,12 @@ test('the last line stays, and an order that was cancelled meanwhile keeps what 
   expect(page.unsaved).toBe(true)
   await Promise.all([page.saveOrder('NOAUDIT'), say(true).then(() => say(true))])
   expect([overlay.toast, page.unsaved, bar(page)]).toEqual(['保存成功', false, [['保存', true]]])
+
+  // what is only kept to be read isn't sent on the way to ready either
+  await enterLine(page, page.tableData[0]!, { count: '2' })
+  await desk.order('on', { path: 'fetchOrderInfo', reply: { status: 5000, success: false, message: '订单不存在' } })
+  const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
+  expect([told, page.head.handling?.mayMove]).toEqual(['单据无法打开，未保存的内容仅供查看', false])
 })
 
 test("a colleague's changes are written over only once the user agrees, also on the way to ready", async () => {

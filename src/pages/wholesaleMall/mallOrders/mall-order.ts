@@ -77,7 +77,7 @@ export class MallOrder extends DocumentTask {
   // ---- ready, and back ----
 
   private get mayComplete(): boolean {
-    return !this.viewed && !this.isClosed(this.form) && this.form.orderStateText !== COMPLETE
+    return !this.viewed && !this.showsKept && !this.isClosed(this.form) && this.form.orderStateText !== COMPLETE
   }
   get head(): Head {
     const { orderStateText: label = '' } = this.form
