@@ -104,7 +104,10 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     this.loading = 'done'
   }
 
-  /** Fills the form from what has been loaded. */
+  /**
+   * Fills the form from what has been loaded. Of a stored record it assigns the page's fields anew and does nothing else, for
+   * the look-up before a save fills a form that nobody sees.
+   */
   protected abstract take(content: RecordReply<Form>): void
 
   /** Shows what was entered in a record that can't be opened any more, to be read only. */
@@ -119,9 +122,12 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     return {}
   }
 
-  /** What the form says, be it entered or loaded. */
+  /** What the form says, be it entered or loaded: by this it is known what has changed. */
+  protected get compared(): object {
+    return { ...this.form, ...this.own }
+  }
   get said(): Said {
-    return saidBy({ ...this.form, ...this.own })
+    return saidBy(this.compared)
   }
   /** What the server may say without anybody else's doing: the record as it was loaded, then what it was told since. */
   known: readonly Said[] = []
@@ -208,7 +214,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** Looks a stored record up before it is sent: nobody writes over what he hasn't seen. */
   private async lookFirst(): Promise<boolean> {
     if (this.isNew) return true
-    // a form beside this one takes the record as it is now: what a form makes of a record is then no difference
+    // a form that stands on this one takes the record as it is now: what a form makes of a record is then no difference
     const other = Object.create(toRaw(this)) as this
     const reply = await reading('加载中', () => other.load())
     const content = contentOf(reply)

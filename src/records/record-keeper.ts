@@ -3,14 +3,14 @@ import { withoutSecrets } from '@/forms/form-row'
 import { WorkKeeper } from '@/forms/work-keeper'
 import type { Screen } from '@/platform/navigation'
 import { CHANGED, type RecordEdit } from './record-edit'
-import { isOvertaken, type Said, saidBy } from './said'
+import { isOvertaken, type Said } from './said'
 
 type Fields = Record<string, unknown>
 
 interface Work {
   form: Fields
   own: Fields
-  /** What the server could say without anybody else's doing where the user has changed the record. */
+  /** What the server may say without anybody else's doing where the user has changed the record; last, what he has entered. */
   before: readonly Said[]
   /** The secrets that he has typed, by their fields alone. */
   forgotten: readonly string[]
@@ -45,7 +45,7 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     // a password alone leaves nothing that could be gone on with
     if (!page.unconfirmed && fields.length === 0) return undefined
     const typed = Object.keys(all).filter(field => !(field in form) && all[field])
-    const before = page.known.map(known => Object.fromEntries(fields.map(field => [field, known[field]])))
+    const before = [...page.known, said].map(one => Object.fromEntries(fields.map(field => [field, one[field]])))
     return { form, own, before, forgotten: [...forgotten, ...typed] }
   }
 
@@ -55,10 +55,8 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
   }
   protected clash({ form, own, before }: Work): string | undefined {
     const { selectId, said } = this.page
-    const mine = { ...form, ...own }
-    // earlier versions of the app have kept a single record
-    const known = [before, saidBy(mine)].flat()
-    return selectId && isOvertaken(Object.keys(mine), said, known) ? CHANGED : undefined
+    // what earlier versions of the app have kept is no list, and asked about
+    return selectId && isOvertaken(Object.keys({ ...form, ...own }), said, [before].flat()) ? CHANGED : undefined
   }
   protected takeUp({ form, own, unconfirmed, forgotten = [] }: Work & { unconfirmed: boolean }): void {
     Object.assign(this.page, own, { unconfirmed, forgotten })

@@ -74,6 +74,11 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     const { hasAll, merchants } = this
     return { hasAll, merchants }
   }
+  /** Who may sell to him, as a save stores it. */
+  protected override get compared(): object {
+    const { hasAll, merchants } = this
+    return { ...super.compared, orgRange: hasAll ? 2 : 1, merchants: hasAll ? [] : merchants.map(({ id }) => id) }
+  }
 
   protected take({ formData = {}, optionData = {}, settings }: RecordReply<CustomerForm>) {
     const { options, isNew } = this

@@ -88,6 +88,13 @@ test('his organisations stay chosen, by whatever name they were saved', async ()
   expect((await open('5003')).form.state).toBe('DISABLED')
 })
 
+test('after a save without an answer nobody is asked about what he has chosen himself', async () => {
+  const page = await open('5003')
+  page.setRange(true)
+  await desk.order('on', { method: 'PUT', path: '5003/update', drop: true })
+  expect([await told(page), await told(page)]).toEqual(['请求失败', '修改成功'])
+})
+
 test('an account stays what it is, and the area is known by its name', async () => {
   expect(await open('5004')).toMatchObject({ hasAccount: true, form: { areaName: '城北' } })
 })
