@@ -8,7 +8,6 @@ import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import { moved, toast } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
-import { type Said, saidBy } from '@/records/said'
 import { type Option, SelectGoods } from '@/select-model'
 import { levels } from '../priceAdjustment/adjusted'
 import { type Level, levelsOf } from '../priceAdjustment/ladder-groups'
@@ -64,10 +63,10 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     return { tableData, chosenGroups }
   }
   /** Of its goods a group says which they are, and their own ladders; all else is theirs. */
-  override get said(): Said {
+  protected override get compared(): object {
     const ladder = this.isSingle ? [...levels('ladderPrice', 3), ...levels('ladderPoint', 3)] : []
-    const goods = this.tableData.map(line => [line.goodsItemId, ...ladder.map(field => line[field])])
-    return { ...super.said, ...saidBy({ tableData: goods }) }
+    const tableData = this.tableData.map(line => [line.goodsItemId, ...ladder.map(field => line[field])])
+    return { ...super.compared, tableData }
   }
   get levels(): Level[] {
     return levelsOf(this.settingForm.goodsLadderLevel ?? 0)
@@ -86,9 +85,10 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   protected take({ formData, optionData, settings }: RecordReply<GroupForm>): void {
     this.options = optionData ?? {}
     this.settingForm = parseSettings(settings ?? {})
-    this.form = flattenEnums({ ...formData }) as GroupForm
+    const { details, ...form } = { ...formData }
+    this.form = flattenEnums(form) as GroupForm
     this.form.valueUnitText = toNumber(this.form.valueUnit) === 1 ? '公斤' : '斤'
-    this.tableData = this.form.details ?? []
+    this.tableData = details ?? []
   }
 
   // ---- the ladder ----
