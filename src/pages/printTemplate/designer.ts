@@ -73,7 +73,11 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   /** A new template begins as the default of its kind, if there is one. */
   override async getData(): Promise<void> {
-    if (!this.isNew) return super.getData()
+    if (!this.isNew) {
+      await super.getData()
+      if (this.loading === 'done' && this.modules.length === 0) toast('打印模板没有内容')
+      return
+    }
     this.loading = 'running'
     const query = { type: this.form.type }
     const request = () => byContent($http.get<StoredTemplate>(`${this.path}/getDefaultTemplate`, query))
@@ -84,7 +88,6 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   protected take({ formData }: RecordReply<object>): void {
     this.read(formData as StoredTemplate)
-    if (this.modules.length === 0) toast('打印模板没有内容')
   }
 
   private read(stored: StoredTemplate): void {
