@@ -49,15 +49,17 @@ export class PurchaseUnits extends Behaviour {
       byContent($http.get<PurchaseUnit[]>(`${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`)),
     )
     const units = contentOf(reply)
-    if (Array.isArray(units)) this.stored = units
-    else if (isRefused(reply)) tellFailure(reply, '操作失败')
-    return this.stored
+    if (isRefused(reply)) tellFailure(reply, '操作失败')
+    if (!Array.isArray(units)) return undefined
+    this.stored = units
+    return units
   }
 
   /** Stores the goods' whole list with one more; true when it lies there. */
   async add(unit: PurchaseUnit): Promise<boolean> {
     const lost = !this.stored
-    const stored = this.stored ?? (await this.load())
+    // a colleague may have added another one meanwhile
+    const stored = await this.load()
     if (!stored) return false
     // what an answer that was lost has added isn't added again
     if (lost && stored.some(one => one.purchaseUnit === unit.purchaseUnit)) return true
@@ -66,7 +68,7 @@ export class PurchaseUnits extends Behaviour {
     const reply = await sending('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
     if (isDone(reply)) toastSuccess('保存成功')
     else if (isRefused(reply)) tellFailure(reply, '保存失败')
-    // nobody knows what the list is by now: adding to the old one could take another unit away
+    // nobody knows whether it lies there
     else this.stored = undefined
     return isDone(reply)
   }

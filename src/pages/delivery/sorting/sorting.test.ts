@@ -320,7 +320,13 @@ test('a unit is added to the whole list of its goods, and only to one that has c
   expect([units.stored, units.offered.map(one => one.purchaseUnit)]).toEqual([undefined, ['kg']])
 
   await units.load()
-  units.stored = [{ purchaseUnit: 'kg', purchaseRatio: 1 }, ...units.stored!]
+  // a colleague adds another one meanwhile, and the goods' own
+  const unitList = [
+    { purchaseUnit: 'kg', purchaseRatio: 1 },
+    ...units.stored!,
+    { purchaseUnit: '箱', purchaseRatio: 5 },
+  ]
+  await $http.postJSON('delivery/deliveryPurchaseUnits/create', { goodsId: goods.goodsId, unitList })
   const unit = new NewUnit(units)
   expect([await unit.save(), overlay.toast]).toEqual([false, '请输入包装单位'])
   unit.purchaseUnit = '袋'
@@ -330,10 +336,11 @@ test('a unit is added to the whole list of its goods, and only to one that has c
   unit.weighed()
   expect([unit.tareWeight, unit.purchaseRatio]).toEqual(['2.00', '10.00'])
   expect(await unit.save()).toBe(true)
-  const [body] = (await sent('deliveryPurchaseUnits/create')) as { unitList: object[] }[]
+  const [, body] = (await sent('deliveryPurchaseUnits/create')) as { unitList: object[] }[]
   expect(body!.unitList).toMatchObject([
     { purchaseUnit: '筐' },
     { purchaseUnit: '斤' },
+    { purchaseUnit: '箱' },
     { purchaseUnit: '袋', purchaseRatio: 10, grossWeight: 12, tareWeight: 2 },
   ])
 })
