@@ -126,14 +126,18 @@ test('the line feed of a scan confirms nothing in the popup that the scan has op
   expect([codes, stored]).toEqual([['6901100000003'], []])
 })
 
-test.each([popup, question])('a code whose first keys came over what has closed since is whole', above => {
+test.each([
+  [popup, []],
+  [question, []],
+  [question, [popup]],
+])('a code whose first keys came over what has closed since is whole, and out of what has opened', (above, next) => {
   for (let place = 1; place < 13; place++) {
     dialogs.splice(0, dialogs.length, above)
     type(`400:6 10:${'6901100000003'.slice(1, place)}`)
-    dialogs.pop()
+    dialogs.splice(0, 1, ...next)
     field.value = staysBeneath(field.value)
     type(`10:${'6901100000003'.slice(place)}⏎`)
-    expect([place, codes.pop()]).toEqual([place, '6901100000003'])
+    expect([place, codes.pop(), figure]).toEqual([place, '6901100000003', ''])
   }
 })
 
@@ -224,8 +228,15 @@ test('what comes through an input method, without keys, is told apart as well', 
   field.value = ''
   come('\n')
   expect(stored).toEqual(['2.5'])
-  // the head of a code that was there before the popup
+  // a whole code right after a figure was confirmed
+  press('⏎', 400)
   dialogs.pop()
+  field.value = staysBeneath(field.value)
+  come('6901100000003', 200)
+  expect(field.value).toBe('6901100000003')
+  // the head of a code that was there before the popup
+  now += 5000
+  field.value = ''
   for (const text of '690') come(text, 20)
   dialogs.push(popup)
   field.value = staysBeneath(field.value)

@@ -17,8 +17,8 @@ const begin = (last = Number.NEGATIVE_INFINITY, bounces = 0) => ({
   /** How many of its keys came as fast as a scanner's. */
   fast: 0,
   isCode: false,
-  /** Takes it back from what lies above the field, once that has got a part of it. */
-  undo: undefined as (() => void) | undefined,
+  /** Take its keys back from what lay above the field, one for each key that came there. */
+  undo: [] as ((() => void) | undefined)[],
 })
 /** Keys without a pause between them belong together: they are all a figure or all a code. */
 let run = begin()
@@ -31,8 +31,10 @@ const keypad = () => (isCovered() ? dialogs[dialogs.length - 1]?.keypad : undefi
 const plain = (text: string) => text.normalize('NFKC').replace(/[。,]/g, '.')
 
 function give(text: string): void {
-  run.undo ??= keypad()?.remember() ?? (() => {})
-  for (const key of plain(text)) if (/[\d.]/.test(key)) keypad()?.press(key)
+  for (const key of plain(text)) {
+    run.undo.push(keypad()?.remember())
+    if (/[\d.]/.test(key)) keypad()?.press(key)
+  }
 }
 
 /** Letters make a code, a decimal point makes a figure; else the length tells, or the pace of most keys. */
@@ -42,21 +44,22 @@ function isCode({ text, fast }: typeof run): boolean {
   return (isFast || text.length >= SHORTEST_BARCODE) && !plain(text).includes('.')
 }
 
-/** Takes a sign while something lies above the field, which then gets nothing but codes. */
-function take(sign: string, at: number, field?: HTMLTextAreaElement): void {
+/** Takes a key, or what came at once, while something lies above the field, which then gets nothing but codes. */
+function take(text: string, at: number, field?: HTMLTextAreaElement): void {
   const pause = at - run.last
   if (pause >= (run.isCode ? HANGS : NEXT_KEY)) run = begin()
-  if (run.text && pause < SCANNED) run.fast++
-  run.text += sign
+  const head = run.text
+  run.fast += head && pause < SCANNED ? text.length : text.length - 1
+  run.text += text
   run.last = at
   if (!run.isCode && isCode(run)) {
     run.isCode = true
-    run.undo?.()
-    // what got its first keys has closed since; the browser adds this one
-    if (run.undo && field && !isCovered()) put(field, run.text.slice(0, -1))
+    for (const undo of run.undo.reverse()) undo?.()
+    // what got its first keys has closed since; the browser adds the rest
+    if (run.undo.length > 0 && field && !isCovered()) put(field, head)
   }
   if (!isCovered()) return
-  if (!run.isCode) give(sign)
+  if (!run.isCode) give(text)
   else if (field) put(field, run.text)
 }
 
@@ -125,9 +128,9 @@ export function textCame(event: InputEvent | CompositionEvent): void {
   if (!field || !data || !event.cancelable || isKnown) return
   if (isCovered()) event.preventDefault()
   if (isCovered() && type === 'compositionend') put(field, '')
-  for (const sign of data) {
-    if (!/[\r\n]/.test(sign)) take(sign, at, field)
-    else if (!enter(at, field) && isCovered()) put(field, field.value + sign)
+  for (const part of data.match(/[\r\n]|[^\r\n]+/g) ?? []) {
+    if (!/[\r\n]/.test(part)) take(part, at, field)
+    else if (!enter(at, field) && isCovered()) put(field, field.value + part)
   }
 }
 
