@@ -54,6 +54,10 @@ test('a search field keeps its text, to be replaced by the next code or emptied'
   dialogs.pop()
   await settle()
   expect([field().value, field().selectionStart]).toEqual(['69011', 5])
+  // whoever leaves the field is done with its code: not every scanner sends an Enter
+  field().blur()
+  await settle()
+  expect([field().selectionStart, field().selectionEnd]).toEqual([0, 5])
   come(field(), '\n')
   root.querySelector('button')!.click()
   expect(text.value).toBe('')
