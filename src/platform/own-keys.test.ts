@@ -246,4 +246,7 @@ test('what comes through an input method, without keys, is told apart as well', 
   field.value = '12'
   come('12', 5000, 'compositionend')
   expect([figure, field.value]).toEqual(['12', ''])
+  // and one that ended in a line break is a code that the field has taken
+  come('6901100000003\n', 5000, 'compositionend')
+  expect([figure, field.value]).toEqual(['12', ''])
 })

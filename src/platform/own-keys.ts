@@ -126,11 +126,13 @@ export function textCame(event: InputEvent | CompositionEvent): void {
   keyed = ''
   // a word that is being composed comes again when it is done
   if (!field || !data || !event.cancelable || isKnown) return
+  const isComposed = type === 'compositionend'
   if (isCovered()) event.preventDefault()
-  if (isCovered() && type === 'compositionend') put(field, '')
+  if (isCovered() && isComposed) put(field, '')
   for (const part of data.match(/[\r\n]|[^\r\n]+/g) ?? []) {
     if (!/[\r\n]/.test(part)) take(part, at, field)
-    else if (!enter(at, field) && isCovered()) put(field, field.value + part)
+    // the field has seen the end of a composed code already
+    else if (!enter(at, field) && isCovered()) put(field, isComposed ? '' : field.value + part)
   }
 }
 
