@@ -145,7 +145,8 @@ test('long figures beside one another are whole on a phone that is held across',
   await office('document', { voucherType: 'SL_PURCHASE_TASK', voucher: { ...task, no: 'LONG-2' }, details })
   await page.setViewportSize({ width: 568, height: 320 })
   await signIn(page)
-  const { button, sheet } = new DocumentSteps(page)
+  const document = new DocumentSteps(page)
+  const { button, sheet } = document
   const amount = page.getByText('1234596.53', { exact: true }).filter({ visible: true })
   /** How far it stands out of the room that it has. */
   const standsOut = () =>
@@ -160,6 +161,10 @@ test('long figures beside one another are whole on a phone that is held across',
   await amount.first().click()
   await expect(sheet('设定订货商品')).toBeVisible()
   expect(await standsOut()).toBeLessThanOrEqual(0)
+  // one that grows while it is typed stays in sight
+  await sheet('设定订货商品').getByRole('button', { name: '金额小计' }).click()
+  await document.type('1234567.89')
+  await expect(page.locator('.caret')).toBeInViewport({ ratio: 1 })
 
   await signIn(page)
   await button('采购任务').last().click()
