@@ -75,10 +75,12 @@ test('the price of a goods within a collection is seen', async () => {
 })
 
 test('of two readings only the later one counts, whichever is answered first', async () => {
-  const answers: ((count: number) => void)[] = []
+  const answers: ((count?: number) => void)[] = []
   const saved = (count: number) => ({ voucher: {}, details: [{ ...line, count }] })
   const copy = new ServerCopy(await openEditor('storeAllocation/transfersCheckManage'), () => {
-    return new Promise(resolve => answers.push(count => resolve({ status: 2000, content: saved(count) })))
+    return new Promise(resolve =>
+      answers.push(count => resolve(count === undefined ? {} : { status: 2000, content: saved(count) })),
+    )
   })
   const readings = [copy.read(), copy.read()]
   answers[0]!(1)
@@ -86,4 +88,11 @@ test('of two readings only the later one counts, whichever is answered first', a
   answers[1]!(2)
   await readings[1]
   expect([1, 2].map(count => copy.isSame(saved(count)))).toEqual([false, true])
+
+  // without its answer nobody knows what lies there, and that is no reason to write over it
+  const lost = [copy.read(), copy.read()]
+  answers[2]!(3)
+  answers[3]!()
+  await Promise.all(lost)
+  expect([2, 3, 4].map(count => copy.isSame(saved(count)))).toEqual([false, false, false])
 })

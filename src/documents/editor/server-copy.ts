@@ -27,14 +27,14 @@ export class ServerCopy {
 
   /** Asks for it after a save that no load follows. Without an answer the next save asks, rather than writes over unseen. */
   async read(): Promise<void> {
-    const { base } = this
     this.base = ''
     const reading = ++this.readings
     const content = contentOf(await settled(this.fetch()))
     // it may have been loaded meanwhile, or saved once more
     if (this.base || reading !== this.readings) return
     if (content) this.take(content)
-    else this.base = base
+    // no document is like this
+    else this.base = 'unread'
   }
 
   isSame(content: VoucherLoadReply): boolean {
