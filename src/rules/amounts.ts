@@ -35,12 +35,12 @@ export type Cost = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amo
 
 /**
  * What a line costs: at the quantity and the price that it came with, what it came with, for its price may be a rounded one; at
- * others, quantity × price.
+ * others, quantity × price. An amount of 0 beside a price hasn't been worked out yet.
  */
 export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = ['count', 'price', 'amount']): number {
   const [count, price, amount] = cost
   const isSame = [count, price].every(figure => toNumber(line[figure]) === toNumber(came[figure]))
-  return isSame && !isMissing(came[amount]) ? toNumber(came[amount]) : $calculate.cheng(line[count], line[price])
+  return (isSame && toNumber(came[amount])) || $calculate.cheng(line[count], line[price])
 }
 
 /** A quantity in the goods' small unit; without a ratio it is that already. */
@@ -82,7 +82,7 @@ export function agreePrice(line: GoodsLine, countFromAmount = false, decimals = 
   const worth = amountOf(count, price)
   if (isMissing(line.amount)) return { amount: worth }
   // an amount that rounding made nothing says nothing of the price; one that was typed does
-  return countFromAmount && toNumber(worth) > 0 ? { price: 0 } : {}
+  return countFromAmount && isSet(line.amount) && toNumber(worth) > 0 ? { price: 0 } : {}
 }
 
 /** How a line's quantity stands to what its source document ordered. */

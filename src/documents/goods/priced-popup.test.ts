@@ -72,8 +72,20 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     gives: { price: '5.6000', amount: '11.20' },
   },
   {
-    what: 'the quantity of free goods',
+    what: 'the price beside an amount of 0',
     line: { ...two, amount: 0 },
+    typed: [{ price: '5.6' }],
+    gives: { amount: '11.20' },
+  },
+  {
+    what: 'nothing beside an amount of 0',
+    line: { ...two, amount: 0 },
+    typed: [],
+    gives: { price: 5.6 },
+  },
+  {
+    what: 'the quantity of free goods',
+    line: { ...two, price: 0, amount: 0 },
     typed: [{ count: ['7', '2'] }],
     gives: { price: 0, amount: '0.00' },
   },

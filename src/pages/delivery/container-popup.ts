@@ -96,11 +96,10 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     } else this.work('amount', this.cost)
   }
 
-  /** What so many containers cost. Those that came with an amount of 0 haven't been reckoned up yet. */
+  /** What so many containers cost. */
   protected get cost(): number {
     const { unitCount, unitPrice, amount } = this.names
-    const cost = costOf(this.goodMsg, this.operation.item, [unitCount, unitPrice, amount])
-    return cost || $calculate.cheng(this.raw('unitPrice'), this.raw('unitCount'))
+    return costOf(this.goodMsg, this.operation.item, [unitCount, unitPrice, amount])
   }
 
   protected changeAmount(): void {
