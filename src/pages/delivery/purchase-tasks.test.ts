@@ -285,6 +285,23 @@ test('calling the work done saves first, and does nothing when that fails', asyn
   expect([page.find(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
 })
 
+test('a task whose beginning found no link is called done as it lies, or shown as a colleague has left it', async () => {
+  await desk.order('on', { path: 'startHandle', refuse: true, times: 2 })
+  const pages = [await begun({ handleState: 'NO' }), await begun({ handleState: 'NO' })] as const
+  await vi.waitFor(async () => expect(await desk.requests('startHandle')).toHaveLength(2))
+  const other = await openTask(pages[1].selectId)
+  await vi.waitFor(() => expect(other.handling.open).toBe(true))
+  await enterLine(other, other.tableData[0]!, { unitCount: '2' })
+  await save(other)
+
+  const [asked, isDone] = await Promise.all([say(true), pages[0].handling.moveTo('FINISH')])
+  expect([asked, isDone, pages[0].handling.label]).toEqual(['是否确认采购成功?', true, '采购完成'])
+  const seen = pages[1].handling.moveTo('FINISH')
+  expect([await say(true), await say(true)]).toEqual([asked, '单据在上次保存后有变动'])
+  await seen
+  expect([pages[1].tableData[0]!.unitCount, pages[1].handling.label]).toEqual(['2', '正在采购'])
+})
+
 test("a colleague's goods are seen from the first step on, and read before the work is called done", async () => {
   const page = await begun({ handleState: 'FINISH' })
   await desk.order('on', { path: '/update', delay: 1000 })

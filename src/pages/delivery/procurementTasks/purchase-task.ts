@@ -61,8 +61,10 @@ export class PurchaseTask extends DocumentTask {
   protected override async staysOpen(task?: VoucherHeader): Promise<boolean> {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
     if (!task || !this.handling.mayMove) return super.staysOpen(task)
-    if (!this.handling.open) toastFailure(`单据${task.handleStateText}`, 3000)
-    return this.handling.open
+    // what nobody has begun can be called done as it lies
+    const staysOpen = this.handling.open || (this.handling.state === 'NO' && !this.unsaved)
+    if (!staysOpen) toastFailure(`单据${task.handleStateText}`, 3000)
+    return staysOpen
   }
 
   stepped(): void {
