@@ -67,12 +67,17 @@ test('goods are added once, and the order saved as a whole before it is reported
   expect(page.tableData[2]).toMatchObject({ count: 1, realAmount: added!.price, hasUpdate: true })
   expect(bar(page)).toEqual([['保存', false]])
 
+  await desk.order('on', { path: 'stockCompleted', delay: 300 })
   const [ready] = [page.head.handling?.choose(), page.head.handling?.choose()]
   await say(true)
+  await vi.waitFor(async () => expect(await sent('stockCompleted')).toHaveLength(1))
+  // the order can't be read again
+  await desk.order('on', { path: 'fetchOrderInfo', refuse: true })
   await ready
   expect((await sent('8801/update')).map(({ order, details }) => [order.id, details.length])).toEqual([['8801', 3]])
   expect(await sent('stockCompleted')).toEqual([{ orderId: '8801', orgId: '111' }])
   expect([page.head.handling?.label, page.head.handling?.mayMove, page.unsaved]).toEqual(['备货完成', false, false])
+  expect([page.loading, page.tableData.length]).toEqual(['done', 3])
 })
 
 test('the last line stays, and an order that was cancelled meanwhile keeps what was typed', async () => {

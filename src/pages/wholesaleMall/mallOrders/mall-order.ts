@@ -90,6 +90,8 @@ export class MallOrder extends DocumentTask {
       if (!this.mayComplete) return
       if (!(await complete(this, this.tableData.findIndex(isOpen), () => this.saveRest()))) return
       await this.init()
+      // what was reported stays, also where the order doesn't come back
+      this.loading = 'done'
       this.form.orderStateText = COMPLETE
     })
   }
