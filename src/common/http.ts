@@ -149,9 +149,12 @@ export function isDone(reply: ResponseEnvelope | undefined): boolean {
   return reply.status == null ? reply.success === true : Number(reply.status) === 2000
 }
 
-/** What a reply brings once the server has done what it was asked for; nothing else is to be read. */
-export const contentOf = <T>(reply: ResponseEnvelope<T> | undefined): T | undefined =>
-  isDone(reply) ? (reply?.content ?? undefined) : undefined
+/**
+ * What a reply brings once the server has done what it was asked for; nothing else is to be read. Where there may be none,
+ * `none` stands for it.
+ */
+export const contentOf = <T>(reply: ResponseEnvelope<T> | undefined, none?: T): T | undefined =>
+  isDone(reply) ? (reply?.content ?? none) : undefined
 
 /** Whether the server itself says that it has not. Anything else that isn't done may have been done all the same. */
 export const isRefused = (reply: ResponseEnvelope | undefined): boolean =>
@@ -204,10 +207,10 @@ export function reading<T>(text: string, request: () => Promise<T>): Promise<T |
   })
 }
 
-/** What the server holds at a path; nothing once the user has been told why. Where there may be none, `none` stands for it. */
+/** What the server holds at a path; nothing once the user has been told why. */
 export async function read<T>(path: string, query?: Parameters, judged = byStatus, none?: T): Promise<T | undefined> {
   const reply = await settled(judged($http.get<T>(path, query)))
-  const content = contentOf(reply) ?? (isDone(reply) ? none : undefined)
+  const content = contentOf(reply, none)
   if (!content) tellFailure(reply, '查询失败')
   return content
 }

@@ -218,7 +218,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
   private async stored(): Promise<string[] | undefined> {
     const reply = await settled(byContent($http.get<{ id: string }[]>('app/print/queryList')))
-    return contentOf(reply)?.map(({ id }) => idKey(id))
+    return contentOf(reply, [])?.map(({ id }) => idKey(id))
   }
   /** The server doesn't say which template it has made: it is the one that wasn't there before. */
   protected override async send(body: Parameters): Promise<ResponseEnvelope> {

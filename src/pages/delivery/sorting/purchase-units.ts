@@ -1,6 +1,6 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $calculate } from '@/common/calculate'
-import { $http, byContent, contentOf, isDone, isRefused, reading, sending, tellFailure } from '@/common/http'
+import { $http, byContent, isDone, isRefused, read, reading, sending, tellFailure } from '@/common/http'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { isWeighed } from '@/rules/weights'
@@ -45,13 +45,9 @@ export class PurchaseUnits extends Behaviour {
   }
 
   async load(): Promise<readonly PurchaseUnit[] | undefined> {
-    const reply = await reading('加载中', () =>
-      byContent($http.get<PurchaseUnit[]>(`${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`)),
-    )
-    const units = contentOf(reply)
-    if (isRefused(reply)) tellFailure(reply, '操作失败')
-    if (!Array.isArray(units)) return undefined
-    this.stored = units
+    const path = `${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`
+    const units = await reading('加载中', () => read<readonly PurchaseUnit[]>(path, {}, byContent, []))
+    if (units) this.stored = units
     return units
   }
 

@@ -318,6 +318,8 @@ test('a unit is added to the whole list of its goods, and only to one that has c
   const units = new PurchaseUnits(goods)
   await units.load()
   expect([units.stored, units.offered.map(one => one.purchaseUnit)]).toEqual([undefined, ['kg']])
+  await desk.order('on', { path: 'getGoodsUnits', merge: true, reply: { content: null } })
+  expect(await units.load()).toEqual([])
 
   await units.load()
   // a colleague adds another one meanwhile, and the goods' own
