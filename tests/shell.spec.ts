@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { lsMenuList } from '../src/common/menu'
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
@@ -64,9 +65,9 @@ test('a user signs in, chooses shortcuts, and signs out for good', async ({ page
 test('every function of the menu opens and leads back', async ({ page }) => {
   await signIn(page)
   const functions = page.locator('main li button')
-  const count = await functions.count()
-  expect(count).toBe(57)
-  for (let i = 0; i < count; i++) {
+  const offered = lsMenuList.flatMap(({ menuList }) => menuList).filter(({ disabled }) => !disabled)
+  await expect(functions).toHaveCount(offered.length)
+  for (let i = 0; i < offered.length; i++) {
     await functions.nth(i).click()
     await expect(page.getByRole('heading', { level: 1 }).last()).toHaveText(/./)
     await back(page).last().click()
