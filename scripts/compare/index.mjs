@@ -1,0 +1,8 @@
+// Shows what has changed for users since a commit: `npm run compare`. README.md tells how to read it.
+import { installPackages, root } from '../install.mjs'
+
+installPackages()
+const { runnerImport } = await import('vite')
+const { module } = await runnerImport(`${root}/scripts/compare/walk.ts`)
+await module.compare(...process.argv.slice(2))
+process.exit()

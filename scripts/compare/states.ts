@@ -1,0 +1,76 @@
+// The two states of the code, each on a phone of its own.
+import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { cpSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
+import { build } from 'vite'
+import { root } from '../install.mjs'
+import type { Came, Deed, Screen } from './user'
+
+/** What git answers; nothing where it says no. */
+function git(...args: string[]): string | undefined {
+  const { status, stdout } = spawnSync('git', args, { cwd: root, encoding: 'utf8' })
+  return status === 0 ? stdout.trim() : undefined
+}
+
+/** Where this work began: at the shared branch, else at the last commit that differs from the working tree. */
+function beginning(): string {
+  const shared = git('merge-base', 'origin/main', 'HEAD')
+  return [shared, 'HEAD'].find(commit => commit && git('diff', '--quiet', commit) === undefined) ?? 'HEAD~'
+}
+
+function end(reason: string): never {
+  console.error(reason)
+  process.exit(1)
+}
+
+/** Makes one file of the app and its user. */
+async function bundle(state: string, outDir: string, file: string): Promise<void> {
+  const lib = { entry: join(state, 'scripts/compare/user.ts'), formats: ['es' as const], fileName: () => file }
+  const rolldownOptions = { external: /^(node:|happy-dom|vitest)/, output: { codeSplitting: false } }
+  const plain = { target: 'esnext', minify: false, copyPublicDir: false, modulePreload: false, emptyOutDir: false }
+  await build({ root: state, logLevel: 'silent', build: { ...plain, outDir, lib, rolldownOptions } })
+}
+
+/** Builds the app as it was at a commit, and as it is now. The files lie in a folder that goes when this process ends. */
+export async function buildBoth(asked = beginning()) {
+  const [commit, name] = git('log', '-1', '--format=%H%n%h "%s"', asked, '--')?.split('\n') ?? []
+  if (!commit || !name) end(`There is no commit ${asked}`)
+
+  if (process.stderr.isTTY) console.error(`Comparing the working tree with ${name} …`)
+
+  const work = mkdtempSync(join(tmpdir(), 'compare-'))
+  process.on('exit', () => rmSync(work, { recursive: true, force: true, maxRetries: 5 }))
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1))
+  symlinkSync(join(root, 'node_modules'), join(work, 'node_modules'), 'junction')
+
+  const before = join(work, 'before')
+  git('clone', '--quiet', '--shared', '--no-checkout', root, before)
+  git('-C', before, 'checkout', '--quiet', commit)
+  // both have the same user, and talk to the same office: only what the app does is compared
+  for (const folder of ['office', 'scripts/compare', 'src/testing']) {
+    rmSync(join(before, folder), { recursive: true, force: true })
+    cpSync(join(root, folder), join(before, folder), { recursive: true })
+  }
+  const states = { [name]: [before, 'before.mjs'], 'The working tree': [root, 'now.mjs'] } as const
+  for (const [state, [folder, file]] of Object.entries(states)) {
+    await bundle(folder, work, file).catch(({ message }) => {
+      end(`${state} doesn't build: ${/^\[.*/m.exec(message) ?? message}`)
+    })
+  }
+  return { name, before: join(work, 'before.mjs'), now: join(work, 'now.mjs') }
+}
+
+/** Starts a phone with one state of the app. Its user does one thing after the other. */
+export async function takePhone(file: string) {
+  const phone = new Worker(file, { execArgv: ['--no-warnings'], resourceLimits: { maxYoungGenerationSizeMb: 64 } })
+  const [screens] = (await once(phone, 'message')) as [Screen[]]
+  async function act(deed: Deed): Promise<Came> {
+    phone.postMessage(deed)
+    const [came] = await once(phone, 'message')
+    return came
+  }
+  return { screens, act, end: () => phone.terminate() }
+}

@@ -1,0 +1,202 @@
+// Does the same in two states of the app, function by function, and tells where something else comes of it.
+import { hash } from 'node:crypto'
+import { availableParallelism } from 'node:os'
+import { buildBoth, takePhone } from './states'
+import type { Came, Deed, Offer, Screen } from './user'
+
+/** So much is done in each function, and so much in a row: the way to a difference is to be short. */
+const DEEDS = 240
+const IN_A_ROW = 60
+
+/** What came of a deed before and now. */
+type Pair = readonly [before: Came, now: Came]
+/** Does the same on a phone with each state. */
+type Act = (deed: Deed) => Promise<Pair>
+
+// ---- what is done next ----
+
+/** A number from 0 to 1 that is the same each time for the same words. */
+const chance = (...words: unknown[]): number => Number(`0x${hash('md5', words.join()).slice(0, 8)}`) / 2 ** 32
+const pick = <T>(all: readonly T[], ...words: unknown[]): T => all[Math.floor(chance(...words) * all.length)]!
+
+const TYPED = [
+  ...['1', '3', '0', '12.5', '4.50', '20'],
+  ...['100013', '100020', '6901100000027', '8800000003', '660001', '880002', '99999999'],
+]
+const WORDS = [...TYPED, '测试', '13800000002', '123456']
+
+/** Mostly one of the things that both offer; what was done least comes first, and what leads on. */
+function choose([{ can, heard }, now]: Pair, earlier: readonly Offer[], done: Map<string, number>, seed: string): Deed {
+  const has = (offers: readonly Offer[], { name }: Offer) => offers.some(offer => offer.name === name)
+  const offers = can.filter(offer => has(now.can, offer))
+  const dice = chance(seed)
+  if (offers.length === 0 || dice < 0.04) return ['press back']
+  if (dice < 0.25) return ['type', pick(TYPED, seed, 'text')]
+  if (dice < 0.27) return [pick(['lose the next answer', 'refuse the next change'], seed, 'which')]
+  if (dice < 0.29) return ['sign in as', pick(['lin', 'look', 'price'], seed, 'text')]
+
+  // a refusal tells what is missing
+  const wanted = /请(?:选择|输入|填写|添加)(..)/.exec(heard.join())?.[1] ?? '保存'
+  function worth(offer: Offer): number {
+    if (/编辑|处理|验收|下一步|确认/.test(offer.name)) return 8
+    if (/返回|关闭|取消|查询|重置|日期|条件|选择/.test(offer.name)) return 0.3
+    // who opens a menu wants what it offers
+    return offer.name.includes(wanted) || !has(earlier, offer) ? 4 : 1
+  }
+  const times = ({ kind }: Offer) => done.get(kind) ?? 0
+  const ranks = offers.map(offer => (chance(seed, offer.kind) * worth(offer)) / (1 + times(offer)))
+  const best = offers[ranks.indexOf(Math.max(...ranks))]!
+  done.set(best.kind, times(best) + 1)
+  const alike = offers.filter(({ kind }) => kind === best.kind)
+  const { name } = pick(alike, seed, 'which')
+  if (name.startsWith('fill in')) return [name, pick(WORDS, seed, 'text')]
+  return dice > 0.95 ? [name, 'twice'] : [name]
+}
+
+// ---- what differs ----
+
+/** Every value in a line of its own, behind the way to it: "sent POST voucher/vouchers/create details price: 5.6". */
+function* lines(value: unknown, way = ''): Generator<string> {
+  if (typeof value !== 'object' || value === null) yield `${way}: ${value}`
+  else for (const [key, part] of Object.entries(value)) yield* lines(part, Array.isArray(value) ? way : `${way} ${key}`)
+}
+
+function without(some: readonly string[], others: readonly string[]): string[] {
+  const left = [...others]
+  return some.filter(one => {
+    const at = left.indexOf(one)
+    if (at >= 0) left.splice(at, 1)
+    return at < 0
+  })
+}
+
+/** What came of a deed in one state only: "-" stands before what is gone, "+" before what has come. */
+function differences([before, now]: Pair): string[] {
+  if (before.all === now.all) return []
+  const [old, fresh] = [before, now].map(({ all }) => [...lines(JSON.parse(all))]) as [string[], string[]]
+  const at = old.findIndex((line, at) => line !== fresh[at])
+  const gone = without(old, fresh).map(line => `-${line}`)
+  const come = without(fresh, old).map(line => `+${line}`)
+  // the order counts on the screen, but not in a request
+  if (gone.length + come.length === 0 && old[at]?.startsWith(' seen')) gone.push(`-${old[at]}`, `+${fresh[at]}`)
+  const all = [...new Set([...gone, ...come])]
+  // what can be tapped is told where nothing else differs
+  const told = all.filter(line => !line.includes('can be tapped'))
+  const context = at > 0 && all.length > 0 ? [` ${old[at - 1]}`] : []
+  return [...context, ...(told.length > 0 ? told : all)]
+}
+
+/** In a few words that don't depend on the function, its goods and its figures. */
+const kindOf = (changed: readonly string[]): string =>
+  [
+    ...new Set(
+      changed
+        .filter(line => !line.startsWith(' '))
+        .map(line => line.replace(/(sent.*?):.*/, '$1').replace(/[\d.:]+/g, '')),
+    ),
+  ]
+    .slice(0, 3)
+    .join()
+
+// ---- the walks ----
+
+/** The first difference of a kind in a function, with all that was done until then. */
+interface Found {
+  screen: Screen
+  deeds: readonly Deed[]
+  changed: readonly string[]
+  kind: string
+}
+
+/** What is opened without a document has a walk of its own, and isn't walked through on others. */
+const isFunction = ({ path = '' }: { path?: string }) => /(index|menu)$/.test(path)
+
+/** Does so much in a function. */
+async function explore(screen: Screen, count: number, act: Act): Promise<Found[]> {
+  const { path } = screen
+  const found = new Map<string, Found>()
+  const done = new Map<string, number>()
+  let deeds: Deed[] = []
+  let earlier: readonly Offer[] = []
+  let last: Pair | undefined
+  for (let left = count; left > 0; left--) {
+    let deed: Deed = ['begin', path]
+    if (last && deeds.length < IN_A_ROW) {
+      const isElsewhere = last[0].path !== path && isFunction(last[0])
+      deed = isElsewhere ? ['open', path] : choose(last, earlier, done, `${path} ${left}`)
+    } else deeds = []
+    deeds = [...deeds, deed]
+    earlier = last?.[0].can ?? []
+    last = await act(deed)
+    const changed = differences(last)
+    if (changed.length === 0) continue
+    const kind = kindOf(changed)
+    if (!found.has(kind)) found.set(kind, { screen, deeds, changed, kind })
+    // both go on from the same where something else was only said, or asked for
+    if (!changed.every(line => /^( |. (failed|heard|sent GET))/.test(line))) last = undefined
+  }
+  return [...found.values()]
+}
+
+/** Leaves out all that a difference doesn't need. */
+async function shorten(found: Found, act: Act): Promise<Found> {
+  let shortest = found
+  async function shows(deeds: readonly Deed[]): Promise<boolean> {
+    let last: Pair | undefined
+    for (const deed of deeds) {
+      // what led here is among what was left out
+      if (/^(tap|fill)/.test(deed[0]) && !last?.[0].can.some(({ name }) => name === deed[0])) return false
+      last = await act(deed)
+    }
+    const changed = last ? differences(last) : []
+    if (kindOf(changed) !== found.kind) return false
+    shortest = { ...found, deeds, changed }
+    return true
+  }
+  // two that belong together may have come to lie side by side
+  for (const size of [32, 16, 8, 4, 2, 1, 2, 1]) {
+    for (let at = 1; at + size < shortest.deeds.length; ) {
+      const fewer = shortest.deeds.filter((_, place) => place < at || place >= at + size)
+      if (!(await shows(fewer))) at += size > 4 ? size : 1
+    }
+  }
+  return shortest
+}
+
+function print({ screen, deeds, changed, kind }: Found, all: readonly Found[]): void {
+  const steps = deeds.slice(1).map(deed => deed.join(' '))
+  console.log(`\n${screen.title} (${screen.path})\n  ${steps.join(', ') || 'opens'}`)
+  for (const line of changed.slice(0, 12)) console.log(`    ${line.slice(0, 160)}`)
+  if (changed.length > 12) console.log(`    and ${changed.length - 12} more`)
+  const others = all.filter(other => other.kind === kind && other.screen !== screen).map(other => other.screen.title)
+  if (others.length > 0) console.log(`  likewise in ${others.length} more: ${others.join(', ')}`)
+}
+
+/** Goes through all functions, or through those whose path has the word `area`, so many rounds in each. */
+export async function compare(commit?: string, rounds = '1', area = ''): Promise<void> {
+  const { name, before, now } = await buildBoth(commit)
+  /** Goes through all, on as many pairs of phones as the machine has room for. */
+  async function withPhones<T, R>(all: readonly T[], work: (one: T, act: Act) => Promise<R>): Promise<R[]> {
+    const results: R[] = []
+    const left = [...all.entries()]
+    async function go(): Promise<void> {
+      const phones = await Promise.all([takePhone(before), takePhone(now)])
+      const act: Act = deed => Promise.all([phones[0].act(deed), phones[1].act(deed)])
+      for (let next = left.shift(); next; next = left.shift()) results[next[0]] = await work(next[1], act)
+      await Promise.all(phones.map(phone => phone.end()))
+    }
+    await Promise.all(Array.from({ length: Math.min(all.length, Math.ceil(availableParallelism() / 2)) }, go))
+    return results
+  }
+
+  const { screens, end } = await takePhone(now)
+  await end()
+  // the slowest are among the last
+  const functions = screens.filter(screen => isFunction(screen) && screen.path.includes(area)).reverse()
+  const found = await withPhones(functions, (screen, act) => explore(screen, DEEDS * Number(rounds), act))
+  const all = found.flat().sort((a, b) => a.deeds.length - b.deeds.length)
+  const firsts = all.filter(({ kind }, at) => all.findIndex(other => other.kind === kind) === at)
+  const told = await withPhones(firsts, shorten)
+  if (told.length > 0) console.log(`What has changed since ${name}:`)
+  for (const one of told) print(one, all)
+}

@@ -1,0 +1,15 @@
+// A phone that nobody sees: the app draws into a window without a screen, and time goes on only while its user waits, so that
+// a busy machine changes nothing.
+import { mock } from 'node:test'
+import { Window } from 'happy-dom'
+import { populateGlobal } from 'vitest/runtime'
+
+populateGlobal(globalThis, new Window({ url: 'http://localhost/', width: 390, height: 844 }), { bindFunctions: true })
+
+const morning = new Date(2026, 2, 18, 10).getTime()
+mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: morning })
+performance.now = () => Date.now() - morning
+globalThis.requestAnimationFrame = draw => Number(setTimeout(() => draw(performance.now()), 16))
+globalThis.cancelAnimationFrame = clearTimeout
+let drawn = 0
+Math.random = () => (++drawn * 0.618034) % 1
