@@ -40,10 +40,12 @@ export async function buildBoth(asked = beginning()) {
   if (!commit || !name) end(`There is no commit ${asked}`)
 
   if (process.stderr.isTTY) console.error(`Comparing the working tree with ${name} …`)
-
   const work = mkdtempSync(join(tmpdir(), 'compare-'))
   process.on('exit', () => rmSync(work, { recursive: true, force: true, maxRetries: 5 }))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1))
+  // npm may be stopped without a word to what it has started
+  const { ppid } = process
+  setInterval(() => process.ppid === ppid || process.exit(1), 1000)
   symlinkSync(join(root, 'node_modules'), join(work, 'node_modules'), 'junction')
 
   const before = join(work, 'before')
