@@ -74,10 +74,12 @@ export async function complete(page: Page, missing: number, save = async () => t
   if (!(await ask('是否确认订单全部备货成功?')) || !(await save())) return false
   const query = { orderId: page.selectId, orgId: page.form.merchantId }
   const reply = await sending('加载中...', () => $http.post('wxmall/wxOrders/stockCompleted', query))
-  if (isDone(reply)) toastSuccess('订单全部备货完成')
-  else await readAgain(page, reply)
+  if (!isDone(reply)) await readAgain(page, reply)
   return isDone(reply)
 }
+
+/** Says so, once the screen shows it. */
+export const tellComplete = () => toastSuccess('订单全部备货完成')
 
 /** The head of an order. Its button says how far the goods are, until they have gone on. */
 export function headOf(order: VoucherHeader, button: Pick<StateButton, 'label' | 'mayMove' | 'choose'>): Head {

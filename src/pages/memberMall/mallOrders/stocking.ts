@@ -8,7 +8,17 @@ import { Edit } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import { back } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
-import { COMPLETE, complete, fetchMallOrder, GoodsCodes, headOf, idsOf, isCancelled, readAgain } from '../mall-order'
+import {
+  COMPLETE,
+  complete,
+  fetchMallOrder,
+  GoodsCodes,
+  headOf,
+  idsOf,
+  isCancelled,
+  readAgain,
+  tellComplete,
+} from '../mall-order'
 
 /** A line that nobody has touched may say nothing of it. */
 const isReady = ({ hasStockUp }: GoodsLine) => Boolean(Number(hasStockUp))
@@ -126,6 +136,7 @@ export class Stocking extends Edit implements Task<GoodsLine> {
       // what has been reported isn't taken apart again
       this.show = true
       this.form.orderTypeText = COMPLETE
+      tellComplete()
     })
   }
 

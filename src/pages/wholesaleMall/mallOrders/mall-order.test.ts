@@ -77,7 +77,7 @@ test('goods are added once, and the order saved as a whole before it is reported
   expect((await sent('8801/update')).map(({ order, details }) => [order.id, details.length])).toEqual([['8801', 3]])
   expect(await sent('stockCompleted')).toEqual([{ orderId: '8801', orgId: '111' }])
   expect([page.head.handling?.label, page.head.handling?.mayMove, page.unsaved]).toEqual(['备货完成', false, false])
-  expect([page.loading, page.tableData.length]).toEqual(['done', 3])
+  expect([page.loading, page.tableData.length, overlay.toast]).toEqual(['done', 3, '订单全部备货完成'])
 })
 
 test('the last line stays, and an order that was cancelled meanwhile keeps what was typed', async () => {

@@ -16,6 +16,7 @@ import {
   idsOf,
   isCancelled,
   readAgain,
+  tellComplete,
 } from '@/pages/memberMall/mall-order'
 import { open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
@@ -93,6 +94,7 @@ export class MallOrder extends DocumentTask {
       // what was reported stays, also where the order doesn't come back
       this.loading = 'done'
       this.form.orderStateText = COMPLETE
+      tellComplete()
     })
   }
 
