@@ -77,12 +77,13 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     typed: [{ price: '5.6' }],
     gives: { amount: '11.20' },
   },
-  {
-    what: 'nothing beside an amount of 0',
-    line: { ...two, amount: 0 },
-    typed: [],
+  ...['pagesStock/stockInOrder', 'pagesStock/stockBookingOrder', 'delivery/directTransfer'].map(folder => ({
+    what: `nothing beside an amount of 0 (${folder})`,
+    folder,
+    line: { ...two, amount: '0.0000' },
+    typed: [{ giftCount: '1', amount: '' }],
     gives: { price: 5.6 },
-  },
+  })),
   {
     what: 'the quantity of free goods',
     line: { ...two, price: 0, amount: 0 },

@@ -1,6 +1,15 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
-import { agreePrice, agreeSmallUnits, type Cost, costOf, fromSmallUnits, isSet, smallUnits } from '@/rules/amounts'
+import {
+  agreePrice,
+  agreeSmallUnits,
+  type Cost,
+  costOf,
+  fromSmallUnits,
+  isSet,
+  sameFigure,
+  smallUnits,
+} from '@/rules/amounts'
 import { type LineField, type LineOwner, LinePopup, type PopupField } from './line-popup'
 
 /** The popup of a line that is bought, sold back or moved at a price: quantity, price and amount follow each other. */
@@ -30,6 +39,13 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     this.changeAmount(changed)
   }
 
+  /** Whether an amount is the 0 that the line came with beside a quantity: that says nothing of its price. */
+  private isNone([count, , amount]: Cost): boolean {
+    const line = this.goodMsg
+    const came = this.operation.item
+    return toNumber(came[count]) > 0 && toNumber(line[amount]) === 0 && sameFigure(line[amount], came[amount])
+  }
+
   /** What the line costs now, in cents. */
   private worth(cost: Cost): string {
     return costOf(this.goodMsg, this.operation.item, cost).toFixed(2)
@@ -57,7 +73,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { goodMsg: line, held, decimals } = this
     const [count, price, amount] = cost
     Object.assign(line, { [price]: held[price] })
-    const tells = isSet(line[amount]) && toNumber(line[count]) > 0 && money(line[amount]) !== this.worth(cost)
+    if (!isSet(line[amount]) || this.isNone(cost)) return
+    const tells = toNumber(line[count]) > 0 && money(line[amount]) !== this.worth(cost)
     if (tells) Object.assign(line, { [price]: $calculate.chu(line[amount], line[count]).toFixed(decimals) })
   }
 
@@ -65,7 +82,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const line = this.goodMsg
     const { price } = line
     Object.assign(line, agreePrice(line, this.countFromAmount, this.decimals))
-    if (this.blind && toNumber(price) > 0) line.price = price
+    const stays = this.blind || this.isNone(['count', 'price', 'amount'])
+    if (stays && toNumber(price) > 0) line.price = price
     if (this.smallUnit) line[this.smallUnit] = agreeSmallUnits(line[this.smallUnit], line.count, line.ratio)
   }
 }

@@ -55,9 +55,9 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     return rounded(costOf(this.goodMsg, this.operation.item), 2)
   }
 
-  /** A load may leave out what a line costs, or say 0. */
+  /** A load may leave out what a line costs. */
   override start() {
-    this.goodMsg.amount ||= this.cost
+    this.goodMsg.amount ??= this.cost
   }
 
   /** All others follow from the line as it was, key by key. */

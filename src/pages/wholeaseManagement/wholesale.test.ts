@@ -119,12 +119,12 @@ describe('the figures of a line', () => {
       typed: { count: ['7', '4'] },
       gives: { count: '4', amount: 35.99 },
     },
-    ...[undefined, 0].map(amount => ({
-      what: `typed as it was, where a load had the amount ${amount}`,
-      line: { ...four, amount },
+    {
+      what: 'typed as it was, where a load left the amount out',
+      line: { ...four, amount: undefined },
       typed: { count: '4' },
       gives: { count: '4', amount: 36 },
-    })),
+    },
     { what: 'a quantity', typed: { count: ['1', '12'] }, gives: { count: '12', price: 9, amount: 108 } },
     {
       what: 'a gift',

@@ -47,7 +47,8 @@ export class PurchaseUnits extends Behaviour {
   async load(): Promise<readonly PurchaseUnit[] | undefined> {
     const path = `${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`
     const units = await reading('加载中', () => read<readonly PurchaseUnit[]>(path, {}, byContent, []))
-    if (units) this.stored = units
+    if (!Array.isArray(units)) return undefined
+    this.stored = units
     return units
   }
 
