@@ -85,6 +85,12 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     gives: { price: 5.6 },
   })),
   {
+    what: 'a price for free goods, and then nothing for them again',
+    line: { ...two, price: 0, amount: 0 },
+    typed: [{ price: '3', amount: '0' }],
+    gives: { price: 0, amount: '0' },
+  },
+  {
     what: 'the quantity of free goods',
     line: { ...two, price: 0, amount: 0 },
     typed: [{ count: ['7', '2'] }],

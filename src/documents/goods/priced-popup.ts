@@ -39,11 +39,11 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     this.changeAmount(changed)
   }
 
-  /** Whether an amount is the 0 that the line came with beside a quantity: that says nothing of its price. */
-  private isNone([count, , amount]: Cost): boolean {
-    const line = this.goodMsg
-    const came = this.operation.item
-    return toNumber(came[count]) > 0 && toNumber(line[amount]) === 0 && sameFigure(line[amount], came[amount])
+  /** Whether an amount is the 0 that the line came with beside a quantity and a price: that says nothing of the price. */
+  private isNone([count, price, amount]: Cost): boolean {
+    const { item } = this.operation
+    const isOpen = toNumber(item[count]) * toNumber(item[price]) !== 0 && toNumber(item[amount]) === 0
+    return isOpen && sameFigure(this.goodMsg[amount], item[amount])
   }
 
   /** What the line costs now, in cents. */
