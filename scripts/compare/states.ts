@@ -21,7 +21,7 @@ function beginning(): string {
   return [shared, 'HEAD'].find(commit => commit && git('diff', '--quiet', commit) === undefined) ?? 'HEAD~'
 }
 
-function end(reason: string): never {
+export function end(reason: string): never {
   console.error(reason)
   process.exit(1)
 }
@@ -68,6 +68,8 @@ export async function buildBoth(asked = beginning()) {
 /** Starts a phone with one state of the app. Its user does one thing after the other. */
 export async function takePhone(file: string) {
   const phone = new Worker(file, { execArgv: ['--no-warnings'], resourceLimits: { maxYoungGenerationSizeMb: 64 } })
+  const state = file.endsWith('now.mjs') ? 'is now' : 'was'
+  phone.once('error', ({ message }) => end(`The app as it ${state} breaks down: ${message}`))
   const [screens] = (await once(phone, 'message')) as [Screen[]]
   async function act(deed: Deed): Promise<Came> {
     phone.postMessage(deed)

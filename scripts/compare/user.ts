@@ -33,7 +33,6 @@ export interface Offer {
 export interface Came {
   /** What went wrong in the code, the messages, the requests and what is seen, as one text. */
   all: string
-  heard: readonly string[]
   can: readonly Offer[]
   path?: string
 }
@@ -129,7 +128,7 @@ function* shown(parent: Node): Generator<Node> {
 function textOf(node: Node): string {
   if (!isElement(node)) return plain(node.textContent)
   const marks = [...node.attributes].filter(({ name }) => /^(aria-|placeholder|disabled)/.test(name))
-  const texts = marks.map(({ name, value }) => value || name)
+  const texts = marks.map(({ name, value }) => (/^(true|false)?$/.test(value) ? `${name} ${value}` : value))
   if (isField(node)) texts.push(isTicked(node) ? `${node.checked}` : `"${node.value}"`)
   if (document.activeElement === node) texts.push('focused')
   return texts.length > 0 ? `[${texts.join(' ')}]` : ''
@@ -169,10 +168,9 @@ async function look(): Promise<Came> {
   await rest()
   const nodes = [...shown(document.body)]
   const can = [...offers(nodes)]
-  const { heard } = came
   const all = { ...came, seen: nodes.map(textOf).filter(Boolean), 'can be tapped': can.map(({ name }) => name) }
   came = nothing()
-  return { all: JSON.stringify(all), heard, can, path: currentScreen()?.path }
+  return { all: JSON.stringify(all), can, path: currentScreen()?.path }
 }
 
 // ---- what he does ----

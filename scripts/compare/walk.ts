@@ -1,7 +1,7 @@
 // Does the same in two states of the app, function by function, and tells where something else comes of it.
 import { hash } from 'node:crypto'
 import { availableParallelism } from 'node:os'
-import { buildBoth, takePhone } from './states'
+import { buildBoth, end, takePhone } from './states'
 import type { Came, Deed, Offer, Screen } from './user'
 
 /** So much is done in each function, and so much in a row: the way to a difference is to be short. */
@@ -22,35 +22,28 @@ const pick = <T>(all: readonly T[], ...words: unknown[]): T => all[Math.floor(ch
 const TYPED = [
   ...['1', '3', '0', '12.5', '4.50', '20'],
   ...['100013', '100020', '6901100000027', '8800000003', '660001', '880002', '99999999'],
+  ...['测试', '13800000002', '123456'],
 ]
-const WORDS = [...TYPED, '测试', '13800000002', '123456']
 
 /** Mostly one of the things that both offer; what was done least comes first, and what leads on. */
-function choose([{ can, heard }, now]: Pair, earlier: readonly Offer[], done: Map<string, number>, seed: string): Deed {
-  const has = (offers: readonly Offer[], { name }: Offer) => offers.some(offer => offer.name === name)
-  const offers = can.filter(offer => has(now.can, offer))
+function choose([before, now]: Pair, done: Map<string, number>, seed: string): Deed {
+  const offers = before.can.filter(({ name }) => now.can.some(offer => offer.name === name))
   const dice = chance(seed)
   if (offers.length === 0 || dice < 0.04) return ['press back']
-  if (dice < 0.25) return ['type', pick(TYPED, seed, 'text')]
-  if (dice < 0.27) return [pick(['lose the next answer', 'refuse the next change'], seed, 'which')]
-  if (dice < 0.29) return ['sign in as', pick(['lin', 'look', 'price'], seed, 'text')]
+  if (dice < 0.16) return ['type', pick(TYPED, seed, 'text')]
+  if (dice < 0.18) return [pick(['lose the next answer', 'refuse the next change'], seed, 'which')]
+  if (dice < 0.2) return ['sign in as', pick(['lin', 'look', 'price'], seed, 'text')]
 
-  // a refusal tells what is missing
-  const wanted = /请(?:选择|输入|填写|添加)(..)/.exec(heard.join())?.[1] ?? '保存'
-  function worth(offer: Offer): number {
-    if (/编辑|处理|验收|下一步|确认/.test(offer.name)) return 8
-    if (/返回|关闭|取消|查询|重置|日期|条件|选择/.test(offer.name)) return 0.3
-    // who opens a menu wants what it offers
-    return offer.name.includes(wanted) || !has(earlier, offer) ? 4 : 1
-  }
+  const worth = ({ name }: Offer) => (/编辑|处理|验收|下一步|保存/.test(name) ? 4 : 1)
   const times = ({ kind }: Offer) => done.get(kind) ?? 0
   const ranks = offers.map(offer => (chance(seed, offer.kind) * worth(offer)) / (1 + times(offer)))
   const best = offers[ranks.indexOf(Math.max(...ranks))]!
   done.set(best.kind, times(best) + 1)
   const alike = offers.filter(({ kind }) => kind === best.kind)
   const { name } = pick(alike, seed, 'which')
-  if (name.startsWith('fill in')) return [name, pick(WORDS, seed, 'text')]
-  return dice > 0.95 ? [name, 'twice'] : [name]
+  if (name.startsWith('fill in')) return [name, pick(TYPED, seed, 'text')]
+  if (dice > 0.95) return [name, 'twice']
+  return dice > 0.7 ? [name, pick(TYPED, seed, 'text')] : [name]
 }
 
 // ---- what differs ----
@@ -86,17 +79,15 @@ function differences([before, now]: Pair): string[] {
   return [...context, ...(told.length > 0 ? told : all)]
 }
 
-/** In a few words that don't depend on the function, its goods and its figures. */
-const kindOf = (changed: readonly string[]): string =>
-  [
-    ...new Set(
-      changed
-        .filter(line => !line.startsWith(' '))
-        .map(line => line.replace(/(sent.*?):.*/, '$1').replace(/[\d.:]+/g, '')),
-    ),
-  ]
-    .slice(0, 3)
-    .join()
+/** In a few words that don't depend on the function, its goods and its figures. What is seen mostly follows from the rest. */
+function kindOf(changed: readonly string[]): string {
+  const all = changed.filter(line => !line.startsWith(' '))
+  const causes = all.filter(line => !line.includes('seen:'))
+  const words = (causes.length > 0 ? causes : all).map(line =>
+    line.replace(/(sent.*?):.*/, '$1').replace(/[\d.:]+/g, ''),
+  )
+  return [...new Set(words)].slice(0, 3).join()
+}
 
 // ---- the walks ----
 
@@ -117,16 +108,14 @@ async function explore(screen: Screen, count: number, act: Act): Promise<Found[]
   const found = new Map<string, Found>()
   const done = new Map<string, number>()
   let deeds: Deed[] = []
-  let earlier: readonly Offer[] = []
   let last: Pair | undefined
-  for (let left = count; left > 0; left--) {
+  for (let step = 0; step < count; step++) {
     let deed: Deed = ['begin', path]
     if (last && deeds.length < IN_A_ROW) {
       const isElsewhere = last[0].path !== path && isFunction(last[0])
-      deed = isElsewhere ? ['open', path] : choose(last, earlier, done, `${path} ${left}`)
+      deed = isElsewhere ? ['open', path] : choose(last, done, `${path} ${step}`)
     } else deeds = []
     deeds = [...deeds, deed]
-    earlier = last?.[0].can ?? []
     last = await act(deed)
     const changed = differences(last)
     if (changed.length === 0) continue
@@ -143,18 +132,19 @@ async function shorten(found: Found, act: Act): Promise<Found> {
   let shortest = found
   async function shows(deeds: readonly Deed[]): Promise<boolean> {
     let last: Pair | undefined
-    for (const deed of deeds) {
+    for (const [at, deed] of deeds.entries()) {
       // what led here is among what was left out
       if (/^(tap|fill)/.test(deed[0]) && !last?.[0].can.some(({ name }) => name === deed[0])) return false
       last = await act(deed)
+      const changed = differences(last)
+      if (changed.length === 0 || kindOf(changed) !== found.kind) continue
+      shortest = { ...found, deeds: deeds.slice(0, at + 1), changed }
+      return true
     }
-    const changed = last ? differences(last) : []
-    if (kindOf(changed) !== found.kind) return false
-    shortest = { ...found, deeds, changed }
-    return true
+    return false
   }
   // two that belong together may have come to lie side by side
-  for (const size of [32, 16, 8, 4, 2, 1, 2, 1]) {
+  for (const size of [32, 16, 8, 4, 3, 2, 1, 2, 1]) {
     for (let at = 1; at + size < shortest.deeds.length; ) {
       const fewer = shortest.deeds.filter((_, place) => place < at || place >= at + size)
       if (!(await shows(fewer))) at += size > 4 ? size : 1
@@ -166,14 +156,18 @@ async function shorten(found: Found, act: Act): Promise<Found> {
 function print({ screen, deeds, changed, kind }: Found, all: readonly Found[]): void {
   const steps = deeds.slice(1).map(deed => deed.join(' '))
   console.log(`\n${screen.title} (${screen.path})\n  ${steps.join(', ') || 'opens'}`)
-  for (const line of changed.slice(0, 12)) console.log(`    ${line.slice(0, 160)}`)
-  if (changed.length > 12) console.log(`    and ${changed.length - 12} more`)
+  for (const sign of [' ', '-', '+']) {
+    const some = changed.filter(line => line.startsWith(sign))
+    for (const line of some.slice(0, 6)) console.log(`    ${line.slice(0, 160)}`)
+    if (some.length > 6) console.log(`    ${sign} and ${some.length - 6} more`)
+  }
   const others = all.filter(other => other.kind === kind && other.screen !== screen).map(other => other.screen.title)
   if (others.length > 0) console.log(`  likewise in ${others.length} more: ${others.join(', ')}`)
 }
 
 /** Goes through all functions, or through those whose path has the word `area`, so many rounds in each. */
 export async function compare(commit?: string, rounds = '1', area = ''): Promise<void> {
+  if (!(Number(rounds) > 0)) end(`${rounds} is no number of rounds`)
   const { name, before, now } = await buildBoth(commit)
   /** Goes through all, on as many pairs of phones as the machine has room for. */
   async function withPhones<T, R>(all: readonly T[], work: (one: T, act: Act) => Promise<R>): Promise<R[]> {
@@ -185,14 +179,17 @@ export async function compare(commit?: string, rounds = '1', area = ''): Promise
       for (let next = left.shift(); next; next = left.shift()) results[next[0]] = await work(next[1], act)
       await Promise.all(phones.map(phone => phone.end()))
     }
-    await Promise.all(Array.from({ length: Math.min(all.length, Math.ceil(availableParallelism() / 2)) }, go))
+    // a pair takes almost a gigabyte
+    const pairs = Math.min(all.length, 8, Math.ceil(availableParallelism() / 2))
+    await Promise.all(Array.from({ length: pairs }, go))
     return results
   }
 
-  const { screens, end } = await takePhone(now)
-  await end()
+  const phone = await takePhone(now)
+  await phone.end()
   // the slowest are among the last
-  const functions = screens.filter(screen => isFunction(screen) && screen.path.includes(area)).reverse()
+  const functions = phone.screens.filter(screen => isFunction(screen) && screen.path.includes(area)).reverse()
+  if (functions.length === 0) end(`No function's path has the word ${area}`)
   const found = await withPhones(functions, (screen, act) => explore(screen, DEEDS * Number(rounds), act))
   const all = found.flat().sort((a, b) => a.deeds.length - b.deeds.length)
   const firsts = all.filter(({ kind }, at) => all.findIndex(other => other.kind === kind) === at)
