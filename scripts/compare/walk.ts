@@ -150,6 +150,11 @@ async function shorten(found: Found, act: Act): Promise<Found> {
       if (!(await shows(fewer))) at += size > 4 ? size : 1
     }
   }
+  // nor may what was typed after a tap matter
+  for (let at = 1; at < shortest.deeds.length; at++) {
+    const [does, text] = shortest.deeds[at]!
+    if (text && does.startsWith('tap')) await shows(shortest.deeds.map((deed, place) => (place === at ? [does] : deed)))
+  }
   return shortest
 }
 
