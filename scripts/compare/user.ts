@@ -265,7 +265,8 @@ async function act([does, text = '']: Deed): Promise<void> {
 }
 
 parentPort!.on('message', async (deed: Deed) => {
-  await act(deed)
+  // one that fails is told like any other error: whoever waits for its end would wait for good
+  await act(deed).catch(fail)
   parentPort!.postMessage(await look())
 })
 const screens = [['/pages/index/index', '登录'] as const, ...titles]

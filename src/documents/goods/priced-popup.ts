@@ -42,8 +42,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   /** Whether an amount is the 0 that the line came with beside a quantity and a price: that says nothing of the price. */
   private isNone([count, price, amount]: Cost): boolean {
     const { item } = this.operation
-    const isOpen = toNumber(item[count]) * toNumber(item[price]) !== 0 && toNumber(item[amount]) === 0
-    return isOpen && sameFigure(this.goodMsg[amount], item[amount])
+    const isPriced = toNumber(item[count]) !== 0 && toNumber(item[price]) !== 0
+    return isPriced && toNumber(item[amount]) === 0 && sameFigure(this.goodMsg[amount], item[amount])
   }
 
   /** What the line costs now, in cents. */

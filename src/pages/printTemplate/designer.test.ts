@@ -155,6 +155,15 @@ test('a new template is created once, and asked about when its save had no answe
   await desk.order('on', { path: 'print/queryList', merge: true, reply: { content: [] } })
   await other.saveGoods()
   expect([overlay.toast, other.selectId]).toEqual(['保存成功', ''])
+
+  // the first one is found, too, although the server tells none as null
+  const first = await designer()
+  first.addModules('name')
+  for (const content of [null, [{ id: '77' }]]) {
+    await desk.order('on', { path: 'print/queryList', merge: true, reply: { content } })
+  }
+  await first.saveGoods()
+  expect([overlay.toast, first.selectId]).toEqual(['保存成功', '77'])
 })
 
 test('who may only look keeps what he has laid out until he agrees to drop it', async () => {

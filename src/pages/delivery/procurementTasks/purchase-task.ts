@@ -62,9 +62,9 @@ export class PurchaseTask extends DocumentTask {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
     if (!task || !this.handling.mayMove) return super.staysOpen(task)
     // what nobody has begun can be called done as it lies
-    const staysOpen = this.handling.open || (this.handling.state === 'NO' && !this.unsaved)
-    if (!staysOpen) toastFailure(`单据${task.handleStateText}`, 3000)
-    return staysOpen
+    const stays = this.handling.open || (this.handling.state === 'NO' && !this.unsaved)
+    if (!stays) toastFailure(`单据${task.handleStateText}`, 3000)
+    return stays
   }
 
   stepped(): void {
