@@ -54,6 +54,24 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     gives: { price: 0, amount: '0.00' },
   },
   {
+    what: 'nothing for the goods that another store gets',
+    folder: 'storeAllocation/transfersDeliveryManage',
+    typed: [{ amount: '0' }],
+    gives: { price: 0, amount: '0' },
+  },
+  {
+    what: 'another price beside an amount of 0, and then nothing',
+    line: { ...two, amount: 0 },
+    typed: [{ price: '4', amount: '0' }],
+    gives: { price: 0, amount: '0' },
+  },
+  {
+    what: 'the price again beside an amount of 0, and then nothing',
+    line: { ...two, amount: 0 },
+    typed: [{ price: '5.6', amount: '0' }],
+    gives: { price: 0, amount: '0' },
+  },
+  {
     what: 'an amount, and then that there are none',
     line: { ...two, count: 0, amount: 0 },
     typed: [{ amount: '12', count: '0' }],

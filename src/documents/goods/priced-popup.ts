@@ -39,11 +39,17 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     this.changeAmount(changed)
   }
 
-  /** Whether an amount is the 0 that the line came with beside a quantity and a price: that says nothing of the price. */
-  private isNone([count, price, amount]: Cost): boolean {
-    const { item } = this.operation
-    const isPriced = toNumber(item[count]) !== 0 && toNumber(item[price]) !== 0
-    return isPriced && toNumber(item[amount]) === 0 && sameFigure(this.goodMsg[amount], item[amount])
+  /** The amounts that have been more than 0 since the line came: a 0 in their place was typed. */
+  private told: ReadonlySet<LineField> = new Set()
+  protected override restore(): void {
+    super.restore()
+    const amounts = this.costs.map(([, , amount]) => amount)
+    this.told = new Set([...this.told, ...amounts.filter(amount => !sameFigure(this.goodMsg[amount], 0))])
+  }
+
+  /** Whether an amount is still the 0 that the line came with: that says nothing of its price. */
+  private isNone([, , amount]: Cost): boolean {
+    return !this.told.has(amount) && sameFigure(this.goodMsg[amount], 0)
   }
 
   /** What the line costs now, in cents. */
