@@ -255,6 +255,9 @@ test('what has come bears the expenses; changes after the first save go with the
   const weighed = openLine(page, { ratio: 1, deliveryPrice: 0.67 })
   await typeInto(weighed, 'confirmCount', '1.5')
   expect(weighed.goodMsg.confirmAmount).toBe(1.01)
+  const screws = openLine(page, { count: 10000, price: 0.0123, amount: 123.45 })
+  await typeInto(screws, 'confirmCount', '5000')
+  expect(screws.goodMsg.confirmAmount).toBe(61.73)
 
   page.settingForm.branchTransferAcceptUpdateConfirmCount = false
   await enterLine(page, page.tableData[0]!, { confirmCount: '9' })

@@ -13,6 +13,9 @@ import { isMissing, orderedTone, smallUnits, sum } from '@/rules/amounts'
 import { between, nextChecks, saveChecks, settledRows, transferable } from '../transfer-edit'
 
 const acceptedAmount = (line: GoodsLine) => toNumber(line.confirmAmount)
+/** What so many cost, by what all that were sent cost: the price may be a rounded one. */
+const acceptedFor = ({ count, price, amount }: GoodsLine, accepted: unknown) =>
+  rounded($calculate.chu($calculate.cheng(accepted, amount), count) || $calculate.cheng(accepted, price), 2)
 
 /** A store takes in what another one has sent. */
 export default class TransferAcceptance extends AcceptanceEdit {
@@ -39,7 +42,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
         ...line,
         confirmCount,
         totalCheckCount: toNumber(line.totalCheckCount) || smallUnits(confirmCount, line.ratio),
-        confirmAmount: toNumber(line.confirmAmount) || $calculate.cheng(confirmCount, line.price),
+        confirmAmount: toNumber(line.confirmAmount) || acceptedFor(line, confirmCount),
       }
     })
   }
@@ -152,9 +155,9 @@ class AcceptedLine extends LinePopup<TransferAcceptance> {
   }
 
   protected override recompute() {
-    const { confirmCount, ratio, price } = this.goodMsg
+    const { confirmCount, ratio } = this.goodMsg
     this.goodMsg.totalCheckCount = smallUnits(confirmCount, ratio)
-    this.goodMsg.confirmAmount = rounded($calculate.cheng(confirmCount, price), 2)
+    this.goodMsg.confirmAmount = acceptedFor(this.goodMsg, confirmCount)
   }
 
   /** The price follows the rounded amount, as everywhere between the two stores. */
