@@ -166,6 +166,27 @@ test('type and sell way decide what else can be entered', async () => {
   ).toBe(false)
 })
 
+test('who goes back to what a stored goods was has what he emptied on the way; another supplier of its kind changes nothing', async () => {
+  const page = await open('1001')
+  const supplier = (id: string, key: string) =>
+    pick(page, 'supplierName', SelectSupplier, { id, name: id, type: { key } })
+  await pick(page, 'brandName', SelectBrand, { id: '402', name: '山野' })
+  page.set({ hasFresh: true, hasManageStock: false, minStock: '5', price: 1 })
+  const before = { ...page.form }
+  expect(before).toMatchObject({ sellWay: 'NORMAL', purchasePrice: 4.2 })
+  await supplier('2001', 'NORMAL')
+  expect(page.form).toEqual({ ...before, supplierId: '2001', supplierName: '2001' })
+  await supplier('2002', 'JOINT_VENTURE')
+  expect(page.form).toMatchObject({ purchasePrice: 0, minStock: 0, hasFresh: true })
+  await supplier(String(before.supplierId), 'NORMAL')
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
+  expect(page.form).toMatchObject({ purchasePrice: 0, brandId: '' })
+  await pick(page, 'goodTypeName', SelectCustomer, { key: before.goodsType, text: before.goodTypeName })
+  expect(page.form).toEqual({ ...before, supplierName: String(before.supplierId) })
+  // its price can't be typed any more: nothing is to be mended there
+  expect((await told(page))[0]).toBe('保存成功')
+})
+
 test('a stored goods that loses its supplier gets another of its own; a save may run on as a task', async () => {
   const others = async (id: string) => {
     const query = { goodsId: id }

@@ -1,4 +1,14 @@
-import { $http, isDone, type Parameters, type ResponseEnvelope, reading, settled, tellFailure } from '@/common/http'
+import {
+  $http,
+  byStatus,
+  isDone,
+  type Parameters,
+  type ResponseEnvelope,
+  read,
+  reading,
+  settled,
+  tellFailure,
+} from '@/common/http'
 import { idKey } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
@@ -60,8 +70,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   override get own(): Record<string, unknown> {
-    const { codeList, selGroup, cloudGoods } = this
-    return { codeList, selGroup, cloudGoods }
+    const { codeList, selGroup, cloudGoods, emptied } = this
+    return { codeList, selGroup, cloudGoods, emptied }
   }
 
   // ---- loading ----
@@ -94,6 +104,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       remark: (Array.isArray(stored) && stored.find(({ key }) => key === name)?.remark) || '',
     }))
     this.form = form
+    this.emptied = {}
     this.codeList = this.isNew ? [''] : String(formData.code ?? '').split(',')
     const carried = groupIds.map(idKey)
     this.selGroup = groupList.map(({ id }) => idKey(id)).filter(id => this.isNew || carried.includes(id))
@@ -248,13 +259,35 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return row && this.changeSellWay(row)
   }
 
-  goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    return { ...changed, ...followType({ ...this.form, ...changed }, this.isNew) }
+  /** What other types and kinds of supplier have changed since the goods was what it is on the server. */
+  private emptied: Partial<GoodsRecord> = {}
+
+  /** What the goods' type and sell way decide of its other fields. */
+  protected decided(form: GoodsRecord): Partial<GoodsRecord> {
+    return followType(form, this.isNew)
+  }
+  /**
+   * Another type, or a supplier of another kind, has consequences. Who goes back to what a stored goods was gets back what he
+   * has emptied on the way: most of it can't be typed.
+   */
+  goodsTypeChange(changed: Partial<GoodsRecord>, consequences?: Partial<GoodsRecord>): Partial<GoodsRecord> {
+    const { form, oldGoods, isNew, emptied } = this
+    const next = { ...form, ...changed }
+    const isLike = ({ goodsType, sellWay }: GoodsRecord) => next.goodsType === goodsType && next.sellWay === sellWay
+    if (isLike(form)) return changed
+    if (!isNew && isLike(oldGoods)) {
+      this.emptied = {}
+      return { ...emptied, ...changed }
+    }
+    const { hasFresh = form.hasFresh, ...others } = { ...consequences, ...this.decided(next) }
+    const follows = { ...others, ...(changed.goodsType && { hasFresh }) }
+    this.emptied = { ...Object.fromEntries(Object.keys(follows).map(field => [field, form[field]])), ...emptied }
+    return { ...changed, ...follows }
   }
   private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {
     const sellWay = keyOf(type)
     const none = { hasManageStock: false, purchasePrice: 0, deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
-    return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay, ...(isForeign(sellWay) && none) })
+    return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay }, isForeign(sellWay) ? none : {})
   }
 
   // ---- prices ----
@@ -354,7 +387,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   private refusedPrice(): Refusal | undefined {
     const { purchasePrice, price, goodsType, supplierId } = this.form
-    if (this.settings.goodsValidPrice && toNumber(purchasePrice) > toNumber(price)) {
+    if (!this.isChangePrice && this.settings.goodsValidPrice && toNumber(purchasePrice) > toNumber(price)) {
       return ['零售价不能小于进货价', 'price']
     }
     if (goodsType !== 'COMBINATION' && isNobody(supplierId)) return ['请选择供应商', 'supplierName']
@@ -375,9 +408,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const lost = !this.isNew && isNobody(supplierId) && !isNobody(oldGoods.supplierId)
     if (!lost || sellWay !== oldGoods.sellWay) return true
     const address = 'goods/getGoodsMerchantOtherSuppliers'
-    const reply = await reading('加载中', () => $http.get<OtherSupplier[]>(address, { goodsId }))
-    if (!reply || !isDone(reply)) return false
-    const others = Array.isArray(reply.content) ? reply.content : []
+    const others = await reading('加载中', () => read<OtherSupplier[]>(address, { goodsId }, byStatus, []))
+    if (!others) return false
     if (others.length === 0) return ask('当前供应商为此商品最后供应商，您确定删除吗?')
     const chosen = await open(DelSupplier, { supplier: others })
     if (chosen) this.selectDefSupplier(chosen)

@@ -59,7 +59,7 @@ export class ApplicationGoods extends GoodsEdit {
     if (sellWay) form.sellWay = sellWay
     this.given.add(barcodeField(0))
     // the switch of its stock is locked: it must stand right from the beginning
-    if (isForeign(form.sellWay)) Object.assign(form, { ...followType(form, false), purchasePrice: 0 })
+    if (isForeign(form.sellWay)) Object.assign(form, { ...this.decided(form), purchasePrice: 0 })
   }
 
   // ---- what differs from a goods that nobody has asked for ----
@@ -75,11 +75,15 @@ export class ApplicationGoods extends GoodsEdit {
     return false
   }
 
-  override goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
+  /** The unit stays as it was asked for. */
+  protected override decided(form: GoodsRecord): Partial<GoodsRecord> {
+    return followType(form, false)
+  }
+  override goodsTypeChange(changed: Partial<GoodsRecord>, consequences?: Partial<GoodsRecord>): Partial<GoodsRecord> {
     const { form, settings } = this
     const isOther = changed.goodsType !== undefined && changed.goodsType !== form.goodsType
     const typed = isOther && Number(settings.goodsNo?.auto) === 2
-    return { ...changed, ...followType({ ...form, ...changed }, false), ...(typed && { no: '' }) }
+    return { ...super.goodsTypeChange(changed, consequences), ...(typed && { no: '' }) }
   }
   override checkPurchasePrice(): void {
     this.set(pricesFromPurchase(this.form, this.settings, true))
