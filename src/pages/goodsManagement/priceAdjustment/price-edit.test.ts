@@ -124,6 +124,10 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   page.settingForm.goodsValidPrice = false
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect([page.form.remark, page.state]).toEqual([message, '2'])
+  // put right, the app takes back what it has noted
+  await page.apply({ lines: page.tableData.map(line => ({ ...line, price: '9' })) })
+  await page.saveOrder('NOAUDIT')
+  expect([page.form.remark ?? '', page.state]).toEqual(['', '2'])
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect(await answer(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
 
@@ -242,6 +246,9 @@ test('organisations: chosen ones are sent, locked by the lines, and decide which
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.hasEntry, page.pointed]).toEqual(['请选择调价机构', true, 'hasAll'])
   await page.apply({ header: { merchants: [shop] } })
+  // what is for all is looked up without one, whatever was chosen before
+  const asked = [true, false].map(hasAll => Object.assign(page.form, { hasAll }) && page.pickerScope().orgId)
+  expect(asked).toEqual([undefined, '111'])
   page.goAdd()
   expect(rates()).toBe('--')
   const [range] = page.headerRows

@@ -59,6 +59,8 @@ function told(lines: readonly GoodsLine[], { is, text }: Doubt): string {
   return numbers.length > 0 ? `第${numbers.join('、')}行商品${text}` : ''
 }
 
+const noteOf = (found: readonly { text: string }[]): string => found.map(({ text }) => text).join('，')
+
 /** An organisation of a saved document goes by other names than one of the picker. */
 type SavedOrganisation = OrganisationRow & { merchantName?: string; merchantNo?: string }
 
@@ -80,6 +82,10 @@ export abstract class PriceAdjustment extends TermsEdit {
   // ---- header ----
 
   protected get chosen(): readonly OrganisationRow[] {
+    return this.form.hasAll ? [] : this.named
+  }
+  /** Those that the header names. They stay there while it is for all. */
+  private get named(): readonly OrganisationRow[] {
     const merchants: readonly SavedOrganisation[] = this.form.merchants ?? []
     return merchants.map(row => ({
       ...row,
@@ -129,7 +135,7 @@ export abstract class PriceAdjustment extends TermsEdit {
         { text: '部分机构', value: false },
       ],
       enabled: () => this.rangeOpen,
-      notes: () => (this.form.hasAll && !this.listsChosen ? [] : numberedNames(this.chosen)),
+      notes: () => (this.form.hasAll && !this.listsChosen ? [] : numberedNames(this.named)),
       buttons: [
         {
           icon: 'iconcangkumianji',
@@ -171,7 +177,7 @@ export abstract class PriceAdjustment extends TermsEdit {
       this.refuse(missing)
       return
     }
-    const merchants = await open(SelectOrganisations, { formSupplierId: this.form.supplierId, chosen: this.chosen })
+    const merchants = await open(SelectOrganisations, { formSupplierId: this.form.supplierId, chosen: this.named })
     if (merchants && !this.readonly) await this.apply({ header: { merchants } })
   }
 
@@ -187,12 +193,13 @@ export abstract class PriceAdjustment extends TermsEdit {
     this.tableData = this.tableData.map(line => plainZeros(line, this.kept))
     // once, for a first save may give the document an id without a load
     this.showsMargin = (this.selectId ? this.options : settingForm).goodsShowRate === 'profit'
+    this.noted = noteOf(this.doubtful(this.tableData))
   }
 
   protected override extras() {
-    const { chosen } = this
-    const orderInfos = chosen.map(({ id, no }) => ({ id, no }))
-    return { merchants: chosen, orgRange: this.form.hasAll ? 2 : 1, ...(orderInfos.length > 0 && { orderInfos }) }
+    const { named } = this
+    const orderInfos = named.map(({ id, no }) => ({ id, no }))
+    return { merchants: named, orgRange: this.form.hasAll ? 2 : 1, ...(orderInfos.length > 0 && { orderInfos }) }
   }
 
   // ---- saving ----
@@ -201,18 +208,26 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get doubts(): readonly Doubt[] {
     return []
   }
+  private doubtful(lines: readonly GoodsLine[]) {
+    return this.doubts.map(doubt => ({ doubt, text: told(lines, doubt) })).filter(({ text }) => text)
+  }
+  /** What a save has noted of the lines as they lie on the server: a remark that says just this is the app's own. */
+  private noted = ''
 
   /** Doubtful lines are asked about; where the office wants it, prices below the cost aren't saved at all. */
   protected override async confirmSave({ voucher, details }: VoucherSaveBody, action: Action): Promise<boolean> {
     if (action === 'AUDIT') return true
-    const found = this.doubts.map(doubt => ({ doubt, text: told(details, doubt) })).filter(({ text }) => text)
+    const found = this.doubtful(details)
     const low = found.find(({ doubt }) => doubt.barred)
     if (low && this.settingForm.goodsValidPrice === true) {
       toastFailure(low.text, 3000)
       return false
     }
-    const message = found.map(({ text }) => text).join('，')
-    if (!message) return true
+    const message = noteOf(found)
+    if (!message) {
+      if (voucher.remark === this.noted) voucher.remark = ''
+      return true
+    }
     if (!(await ask(`${message}${this.beforeQuestion}是否继续保存？`))) return false
     voucher.remark = message
     return true

@@ -18,6 +18,6 @@ export default class PointsAdjust extends PriceAdjustment {
   protected readonly cardRows = memberPrices
 
   override pickerScope() {
-    return { ...super.pickerScope(), orgId: this.form.merchants?.[0]?.id }
+    return { ...super.pickerScope(), orgId: this.chosen[0]?.id }
   }
 }
