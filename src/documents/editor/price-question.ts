@@ -1,4 +1,4 @@
-import { $http, isDone, sending, tellFailure } from '@/common/http'
+import { $http, isDone, sending, tellUndone } from '@/common/http'
 import { ask } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import type { VoucherProtocol } from './voucher-protocol'
@@ -16,6 +16,6 @@ export async function askPurchasePrice(page: VoucherProtocol): Promise<void> {
     if (reply?.message) toastSuccess(reply.message, 3000)
     return
   }
-  tellFailure(reply, '操作失败', 3000)
+  tellUndone(reply, '操作失败', 3000)
   await askPurchasePrice(page)
 }

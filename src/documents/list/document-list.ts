@@ -4,12 +4,11 @@ import {
   by200,
   contentOf,
   isDone,
-  isRefused,
   type Parameters,
   type ResponseEnvelope,
   sending,
   settled,
-  tellFailure,
+  tellUndone,
 } from '@/common/http'
 import { HIDDEN, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
@@ -122,6 +121,7 @@ export class DocumentListMixin extends Behaviour {
   private async getData(page: number, size: number): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, fetchPage, waits } = this.kind
     if (waits && !this.searched) return { rows: this.list.rows, last: true }
+    if (page === 1) this.form.renew()
     const { values, range } = this.form.applied
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
     const query = { timeType: 'create', ...days, voucherType, ...this.filters, ...values }
@@ -235,8 +235,8 @@ export class DocumentListMixin extends Behaviour {
   async change(change: Change): Promise<boolean> {
     const { request, done = ({ message }) => toastSuccess(message), failed = '操作失败' } = change
     const reply = await sending('加载中', request)
-    if (isRefused(reply)) tellFailure(reply, failed)
-    else if (isDone(reply)) done(reply!)
+    if (isDone(reply)) done(reply!)
+    else tellUndone(reply, failed)
     // the list itself tells what has changed, also where the answer was lost or a colleague was faster
     await this.list.reload(true)
     return isDone(reply)

@@ -1,4 +1,4 @@
-import { $http, isDone, isRefused, sending, settled, tellFailure } from '@/common/http'
+import { $http, isDone, sending, settled, tellUndone } from '@/common/http'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
@@ -81,7 +81,7 @@ export class Handling implements StateButton {
     try {
       const reply = await settled(this.post(this.work.steps[0]))
       if (isDone(reply)) this.moved('PICKING')
-      else if (isRefused(reply)) tellFailure(reply, '操作失败')
+      else tellUndone(reply, '操作失败')
     } finally {
       this.moving = false
     }
@@ -108,13 +108,14 @@ export class Handling implements StateButton {
       if (!(await ask(finishes ? `是否确认${word}成功?` : `是否确认开始${word}?`))) return false
       if (finishes && !((await this.task.mayFinish?.()) ?? true)) return true
       const reply = await sending('加载中...', () => this.post(steps[finishes ? 1 : 0]))
-      if (isRefused(reply)) tellFailure(reply, '操作失败')
       if (isDone(reply)) {
         this.moved(state)
         toastSuccess(this.label)
+      } else {
+        tellUndone(reply, '操作失败')
+        // somebody else may have taken the step, or this one's answer was lost: the task itself tells
+        await this.task.init()
       }
-      // somebody else may have taken the step, or this one's answer was lost: the task itself tells
-      else await this.task.init()
       return this.state === state
     } finally {
       this.moving = false

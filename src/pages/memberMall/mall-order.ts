@@ -1,4 +1,4 @@
-import { $http, isDone, isRefused, type ResponseEnvelope, sending, tellFailure } from '@/common/http'
+import { $http, isDone, type ResponseEnvelope, sending, tellUndone } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { CodeQueue } from '@/documents/goods/code-queue'
@@ -55,7 +55,7 @@ interface Page {
 
 /** The customer may have cancelled the order, or an answer was lost: only the server knows how it stands. */
 export async function readAgain(page: Page, reply: ResponseEnvelope | undefined): Promise<void> {
-  if (isRefused(reply)) tellFailure(reply, '操作失败', 3000)
+  tellUndone(reply, '操作失败', 3000)
   await page.init()
 }
 

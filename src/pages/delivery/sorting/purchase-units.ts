@@ -1,6 +1,6 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $calculate } from '@/common/calculate'
-import { $http, byContent, isDone, isRefused, read, reading, sending, tellFailure } from '@/common/http'
+import { $http, byContent, isDone, isRefused, read, reading, sending, tellUndone } from '@/common/http'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { isWeighed } from '@/rules/weights'
@@ -64,9 +64,9 @@ export class PurchaseUnits extends Behaviour {
     const { goodsId } = this.goods
     const reply = await sending('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
     if (isDone(reply)) toastSuccess('保存成功')
-    else if (isRefused(reply)) tellFailure(reply, '保存失败')
+    else tellUndone(reply, '保存失败')
     // nobody knows whether it lies there
-    else this.stored = undefined
+    if (!isDone(reply) && !isRefused(reply)) this.stored = undefined
     return isDone(reply)
   }
 }

@@ -104,11 +104,10 @@ test('a store asks for a goods, and for it again once it was rejected', async ()
   const rejecting = press('驳回', '海盐桃酥')
   const { accept: reject } = (await shown(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
   const [refused] = await Promise.all([reject('太甜'), say(false)])
-  // an answer that says nothing is no failure
-  overlay.toast = ''
+  // nobody knows whether it was done: no refusal is told
   await desk.order('on', { path: 'applyGoods/reject', httpStatus: 502, body: '<html>502</html>' })
   const [lost] = await Promise.all([reject('太甜'), say(true)])
-  expect(overlay.toast).toBe('')
+  expect(overlay.toast).toBe('请求失败')
   const [done] = await Promise.all([reject('太甜'), say(true)])
   expect([refused, lost, done, overlay.toast]).toEqual([false, false, true, '驳回成功'])
   ;(await shown(AskReason)).end(true)
