@@ -31,11 +31,12 @@ export class PickPopup extends LinePopup<PickList> {
 
   protected fields(): PopupField[] {
     const { purchaseUnit, unit } = this.line
+    const word = isWeighed(this.line) ? amountWord(purchaseUnit) : '数量'
+    const picked = quantity(`分拣${word}`, 'unitCount', { note: purchaseUnit })
     if (!isWeighed(this.line)) {
       const ratio = weight(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio')
-      return [quantity('分拣数量', 'unitCount'), ...(purchaseUnit === unit ? [] : [ratio])]
+      return [picked, ...(purchaseUnit === unit ? [] : [ratio])]
     }
-    const picked = quantity(`分拣${amountWord(purchaseUnit)}`, 'unitCount')
     if (!hasWeights(this.line)) return [picked]
     return [
       picked,
