@@ -117,9 +117,17 @@ export class PagedList<Row> extends Behaviour {
     // by its end the next page may be on its way already
     const answered = await reading(this.maskText, () => this.load(pages).then(() => true))
     if (answered || search !== this.search) return
-    // the user has given it up
+    // the user has given it up; what was found before isn't what he looks for now
     this.search++
-    this.failure = '请求失败'
+    this.fail('请求失败', stays ? this.rows : [])
+  }
+  private fail(reason: string, rows: readonly Row[]): void {
+    this.rows = rows
+    if (rows.length === 0) {
+      this.total = 0
+      this.sums = undefined
+    }
+    this.failure = reason
     this.status = 'failed'
   }
 
@@ -136,10 +144,7 @@ export class PagedList<Row> extends Behaviour {
     if (search !== this.search) return
     const earlier = page === 1 ? [] : this.rows
     if ('failure' in reply) {
-      this.rows = earlier
-      if (page === 1) Object.assign(this, { total: 0, sums: undefined })
-      this.failure = reply.failure
-      this.status = 'failed'
+      this.fail(reply.failure, earlier)
       return
     }
     this.rows = joined(earlier, reply.rows)

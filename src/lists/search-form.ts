@@ -72,7 +72,7 @@ export class SearchForm extends Behaviour {
   timeType: number
   expanded = false
   /** The search in force. Before the first one only the dates and what the fields held from the start count. */
-  applied: { values: Parameters; range: DateRange | undefined }
+  applied: { values: Parameters; range: DateRange | undefined; timeType: number }
 
   constructor(
     readonly fields: readonly SearchField[],
@@ -92,7 +92,13 @@ export class SearchForm extends Behaviour {
   private copy(only?: SearchField) {
     const filled = Object.entries(this.values).filter(([key, value]) => value !== '' && (!only || key === only.key))
     const range = this.hasDates && this.timeType !== ANY_DAY ? { ...this.range } : undefined
-    return { values: Object.fromEntries(filled), range }
+    return { values: Object.fromEntries(filled), range, timeType: this.timeType }
+  }
+
+  /** "今天" goes on with the calendar: a list that is read again after midnight shows the new day's. */
+  renew(): void {
+    const { range, timeType } = this.applied
+    if (range && timeType !== OWN_RANGE) this.applied.range = presetRange(timeType)
   }
 
   /** What keeps the search from starting. */

@@ -49,9 +49,9 @@ test("opens with today's documents and adds page after page to its totals", asyn
   const sum = page.list.rows.reduce((total, row) => total + Number(row.count), 0)
   expect(page.totals.map(total => total.text).slice(0, 2)).toEqual([String(page.list.total), sum.toFixed(3)])
 
-  // who searches again after midnight finds the new day's
+  // one that was left open overnight goes on with the new day's
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
-  page.form.apply()
+  await page.list.reload(true)
   const [{ range }, tomorrow] = [page.form.applied, today()]
   vi.useRealTimers()
   expect(range?.end).toBe(tomorrow)
