@@ -49,9 +49,11 @@ export class CategoryList extends DocumentListMixin {
     return { timeType: '', 'search.parent_id_eq': this.levelList.at(-1)?.id }
   }
 
-  /** Lists the categories below one. */
+  /** Lists the categories below one. The search that has found it ends there: they have other names. */
   async goDown({ id, name }: DocumentRow): Promise<void> {
-    await this.show([...this.levelList, { id, name: String(name) }])
+    const { levels } = this
+    this.form.reset()
+    await this.show([...levels, { id, name: String(name) }])
   }
 
   async goUp(at: number): Promise<void> {

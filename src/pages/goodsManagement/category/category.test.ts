@@ -68,6 +68,12 @@ test('the tree is walked level by level, and returns and searches stay on the le
   expect(names(page)).toHaveLength(5)
   await page.goUp(0)
   expect([levels(page), names(page)]).toEqual([['全部类别'], ['食品', '生鲜', '日化', '百货']])
+
+  page.form.values.keyword = '零食'
+  page.form.apply()
+  await page.search()
+  await page.goDown(row(page, '休闲零食'))
+  expect([levels(page), names(page), page.form.values]).toMatchObject([['全部类别', '休闲零食'], { length: 5 }, {}])
 })
 
 test('a level that is lost on the way can be asked for again, and one that is gone can be left', async () => {
