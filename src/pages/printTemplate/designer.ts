@@ -55,6 +55,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   selectIndex = -1
   /** Where the finger came down, and where the element stood then. */
   private startPos = { x: 0, y: 0, moduleX: 0, moduleY: 0 }
+  /** Where each element stood before smaller papers pushed it in, unless it was moved since: a larger one puts it back there. */
+  private laid: readonly (Point | undefined)[] = []
 
   constructor(screen: Screen) {
     super(screen)
@@ -91,6 +93,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
 
   private read(stored: StoredTemplate): void {
+    this.laid = []
     const { paperTemp, details } = templateIn(stored)
     this.form = { title: stored.title ?? '', type: this.form.type || (stored.type ?? ''), paperTemp, details: [] }
     this.form.details = details.map(element => this.within({ ...element, hasJoin: true }))
@@ -154,7 +157,9 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   deleteOne(): void {
     if (!this.selectItem) return
-    this.setModules(this.modules.filter((_, at) => at !== this.selectIndex))
+    const stays = (_: unknown, at: number) => at !== this.selectIndex
+    this.laid = this.laid.filter(stays)
+    this.setModules(this.modules.filter(stays))
     this.selectIndex = -1
     moved()
   }
@@ -186,7 +191,9 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (!selectItem) return
     const x = startPos.moduleX + Math.round(point.x - startPos.x)
     const y = startPos.moduleY + Math.round(point.y - startPos.y)
-    if (x !== selectItem.x || y !== selectItem.y) this.replaceSelected({ ...selectItem, x, y })
+    if (x === selectItem.x && y === selectItem.y) return
+    this.laid = this.laid.map((place, at) => (at === this.selectIndex ? undefined : place))
+    this.replaceSelected({ ...selectItem, x, y })
   }
 
   // ---- settings ----
@@ -203,8 +210,9 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   async editPage(): Promise<void> {
     const edited = await open(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
+    this.laid = this.modules.map(({ x, y }, at) => this.laid[at] ?? { x, y })
     this.set({ paperTemp: edited as unknown as PaperTemp })
-    this.setModules(this.modules)
+    this.setModules(this.modules.map((element, at) => ({ ...element, ...this.laid[at] })))
   }
 
   // ---- printing and saving ----
