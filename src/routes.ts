@@ -102,7 +102,7 @@ const furtherScreens: Record<string, string> = {
   '/pages/member/voucherAssistant/show': '核券记录',
 }
 
-/** The path of every screen but the sign-in, with its title. */
+/** The path of every screen but the sign-in, with its title. What draws the screen may show another one. */
 export const titles: ReadonlyMap<string, string> = new Map([
   ...Object.entries(furtherScreens),
   ...Object.entries(folders).flatMap(([folder, [index, add]]) =>

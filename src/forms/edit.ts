@@ -108,7 +108,8 @@ export abstract class Edit extends Behaviour {
   protected async outcome(taskId: string): Promise<TaskProgress | undefined> {
     this.task = new ServerTask(taskId)
     const progress = await this.task.outcome(() => !this.left)
-    Object.assign(this, { task: undefined, endedTask: taskId })
+    this.task = undefined
+    this.endedTask = taskId
     return progress
   }
 

@@ -159,10 +159,13 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** Says what is wrong, and shows the field to mend wherever it is. */
   protected refuse([message, field]: Refusal): void {
     toast(message, 3000)
+    if (!field) return
     const at = this.tabs.findIndex(
       ({ text, sections = [] }) => text === field || sections.some(({ rows }) => rows.some(row => row.field === field)),
     )
-    if (at >= 0) Object.assign(this, { tabIndex: at, pointed: field })
+    if (at < 0) return
+    this.tabIndex = at
+    this.pointed = field
   }
   private get missingSecret(): FormRow<never> | undefined {
     return this.rows.find(({ field }) => this.forgotten.includes(field))

@@ -124,14 +124,17 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Says what is wrong with a line, and shows it. */
   private refuseAt(index: number): void {
     toastFailure(this.refuseSave(this.tableData[index]!), 3000)
-    Object.assign(this, { hasEntry: false, pointedLine: index })
+    this.hasEntry = false
+    this.pointedLine = index
   }
 
   /** Says what is missing, and shows the header's row for it. */
   protected refuse([test, message, field = String(test)]: Check, milliseconds?: number): void {
     toast(message, milliseconds)
     const row = rowFor(this.headerRows, field)
-    if (row) Object.assign(this, { hasEntry: true, pointed: row.field })
+    if (!row) return
+    this.hasEntry = true
+    this.pointed = row.field
   }
 
   /** Whether the goods may be entered; a refusal says why. */

@@ -204,6 +204,7 @@ const pay: Operation = {
     payType,
   ],
   check: ({ buyNum }) => (toNumber(buyNum) > 0 ? undefined : ['请输入续费周期,续费周期必须大于0', 'buyNum']),
+  // changes of points go there, too: what is sent tells the two apart
   path: 'member/member/reducePoint',
   books: ({ endTime }) => [`有效期：${endTime ?? '--'}`],
   body: ({ buyNum, payNo, payName }, { id }) => ({ cardId: id, buyNum: toNumber(buyNum), payNo, payName }),
