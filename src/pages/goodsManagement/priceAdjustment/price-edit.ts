@@ -59,7 +59,9 @@ function told(lines: readonly GoodsLine[], { is, text }: Doubt): string {
   return numbers.length > 0 ? `第${numbers.join('、')}行商品${text}` : ''
 }
 
-const noteOf = (found: readonly { text: string }[]): string => found.map(({ text }) => text).join('，')
+const texts = [freeOfCost, freeOfCharge, belowCost].map(({ text }) => text)
+/** What an earlier save has noted of doubtful lines, at the head of a remark. */
+const noted = new RegExp(`^(第[\\d、]+行商品(${texts.join('|')})(，|$))+`)
 
 /** An organisation of a saved document goes by other names than one of the picker. */
 type SavedOrganisation = OrganisationRow & { merchantName?: string; merchantNo?: string }
@@ -193,7 +195,6 @@ export abstract class PriceAdjustment extends TermsEdit {
     this.tableData = this.tableData.map(line => plainZeros(line, this.kept))
     // once, for a first save may give the document an id without a load
     this.showsMargin = (this.selectId ? this.options : settingForm).goodsShowRate === 'profit'
-    this.noted = noteOf(this.doubtful(this.tableData))
   }
 
   protected override extras() {
@@ -208,24 +209,19 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get doubts(): readonly Doubt[] {
     return []
   }
-  private doubtful(lines: readonly GoodsLine[]) {
-    return this.doubts.map(doubt => ({ doubt, text: told(lines, doubt) })).filter(({ text }) => text)
-  }
-  /** What a save has noted of the lines as they lie on the server: a remark that says just this is the app's own. */
-  private noted = ''
 
   /** Doubtful lines are asked about; where the office wants it, prices below the cost aren't saved at all. */
   protected override async confirmSave({ voucher, details }: VoucherSaveBody, action: Action): Promise<boolean> {
     if (action === 'AUDIT') return true
-    const found = this.doubtful(details)
+    const found = this.doubts.map(doubt => ({ doubt, text: told(details, doubt) })).filter(({ text }) => text)
     const low = found.find(({ doubt }) => doubt.barred)
     if (low && this.settingForm.goodsValidPrice === true) {
       toastFailure(low.text, 3000)
       return false
     }
-    const message = noteOf(found)
+    const message = found.map(({ text }) => text).join('，')
     if (!message) {
-      if (voucher.remark === this.noted) voucher.remark = ''
+      voucher.remark = voucher.remark?.replace(noted, '')
       return true
     }
     if (!(await ask(`${message}${this.beforeQuestion}是否继续保存？`))) return false
