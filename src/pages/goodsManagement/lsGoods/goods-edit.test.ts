@@ -181,8 +181,13 @@ test('who goes back to what a stored goods was has what he emptied on the way; a
   await supplier(String(before.supplierId), 'NORMAL')
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
   expect(page.form).toMatchObject({ purchasePrice: 0, brandId: '' })
+  // nor is it lost on the way to a third type; what is entered there stays
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'NUMBER', text: '计数商品' })
+  expect(page.form).toMatchObject({ purchasePrice: 4.2, brandId: '402', minStock: '5' })
+  await pick(page, 'brandName', SelectBrand, { id: '401', name: '云杉优选' })
   await pick(page, 'goodTypeName', SelectCustomer, { key: before.goodsType, text: before.goodTypeName })
-  expect(page.form).toEqual({ ...before, supplierName: String(before.supplierId) })
+  const brand = { brandId: '401', brandName: '云杉优选' }
+  expect(page.form).toEqual({ ...before, ...brand, supplierName: String(before.supplierId) })
   // its price can't be typed any more: nothing is to be mended there
   expect((await told(page))[0]).toBe('保存成功')
 })

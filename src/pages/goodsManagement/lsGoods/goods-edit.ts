@@ -54,6 +54,13 @@ interface CloudGoods {
   brand?: string
 }
 
+/** What the type alone decides, and no supplier. */
+const ofType = ['hasFresh', 'unit']
+/** What somebody else sells in the store costs the house nothing. */
+const noPrices = { purchasePrice: 0, deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
+const isAlike = (one: GoodsRecord, other: GoodsRecord) =>
+  one.goodsType === other.goodsType && one.sellWay === other.sellWay
+
 const isNobody = (id: unknown) => !id || id === '0'
 const placesOf = (codes: readonly { at: number }[]) => codes.map(({ at }) => at + 1).join()
 
@@ -70,8 +77,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   override get own(): Record<string, unknown> {
-    const { codeList, selGroup, cloudGoods, emptied } = this
-    return { codeList, selGroup, cloudGoods, emptied }
+    const { codeList, selGroup, cloudGoods, followed } = this
+    return { codeList, selGroup, cloudGoods, followed }
   }
 
   // ---- loading ----
@@ -104,7 +111,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       remark: (Array.isArray(stored) && stored.find(({ key }) => key === name)?.remark) || '',
     }))
     this.form = form
-    this.emptied = {}
+    this.followed = {}
     this.codeList = this.isNew ? [''] : String(formData.code ?? '').split(',')
     const carried = groupIds.map(idKey)
     this.selGroup = groupList.map(({ id }) => idKey(id)).filter(id => this.isNew || carried.includes(id))
@@ -259,35 +266,36 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return row && this.changeSellWay(row)
   }
 
-  /** What other types and kinds of supplier have changed since the goods was what it is on the server. */
-  private emptied: Partial<GoodsRecord> = {}
+  /** What the type and the kind of supplier have changed: how each field was, and how they have left it. */
+  private followed: Readonly<Record<string, readonly [was: unknown, left: unknown]>> = {}
 
   /** What the goods' type and sell way decide of its other fields. */
   protected decided(form: GoodsRecord): Partial<GoodsRecord> {
     return followType(form, this.isNew)
   }
   /**
-   * Another type, or a supplier of another kind, has consequences. Who goes back to what a stored goods was gets back what he
-   * has emptied on the way: most of it can't be typed.
+   * Another type, or a supplier of another kind, has consequences, until the goods is again what it was. Those of the former
+   * one are taken back, for most of it can't be typed in a stored goods; what the user has entered there since stays.
    */
-  goodsTypeChange(changed: Partial<GoodsRecord>, consequences?: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { form, oldGoods, isNew, emptied } = this
-    const next = { ...form, ...changed }
-    const isLike = ({ goodsType, sellWay }: GoodsRecord) => next.goodsType === goodsType && next.sellWay === sellWay
-    if (isLike(form)) return changed
-    if (!isNew && isLike(oldGoods)) {
-      this.emptied = {}
-      return { ...emptied, ...changed }
-    }
-    const { hasFresh = form.hasFresh, ...others } = { ...consequences, ...this.decided(next) }
-    const follows = { ...others, ...(changed.goodsType && { hasFresh }) }
-    this.emptied = { ...Object.fromEntries(Object.keys(follows).map(field => [field, form[field]])), ...emptied }
-    return { ...changed, ...follows }
+  goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
+    const { form, oldGoods } = this
+    if (isAlike({ ...form, ...changed }, form)) return changed
+    const follows = (field: string) => Boolean(changed.goodsType) || !ofType.includes(field)
+    const former = Object.entries(this.followed)
+    const takenBack = former.filter(([field, [, left]]) => follows(field) && form[field] === left)
+    const before = Object.fromEntries(takenBack.map(([field, [was]]) => [field, was]))
+    const next: GoodsRecord = { ...form, ...before, ...changed }
+    const none = isForeign(next.sellWay) && !isForeign(oldGoods.sellWay) && noPrices
+    const decided = isAlike(next, oldGoods) ? {} : { ...none, ...this.decided(next) }
+    const after = Object.entries(decided).filter(([field, value]) => follows(field) && value !== next[field])
+    this.followed = Object.fromEntries([
+      ...former.filter(([field]) => !follows(field)),
+      ...after.map(([field, value]) => [field, [next[field], value]] as const),
+    ])
+    return { ...before, ...changed, ...Object.fromEntries(after) }
   }
   private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {
-    const sellWay = keyOf(type)
-    const none = { hasManageStock: false, purchasePrice: 0, deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
-    return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay }, isForeign(sellWay) ? none : {})
+    return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay: keyOf(type) })
   }
 
   // ---- prices ----

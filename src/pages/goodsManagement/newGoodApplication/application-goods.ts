@@ -79,11 +79,11 @@ export class ApplicationGoods extends GoodsEdit {
   protected override decided(form: GoodsRecord): Partial<GoodsRecord> {
     return followType(form, false)
   }
-  override goodsTypeChange(changed: Partial<GoodsRecord>, consequences?: Partial<GoodsRecord>): Partial<GoodsRecord> {
+  override goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
     const { form, settings } = this
     const isOther = changed.goodsType !== undefined && changed.goodsType !== form.goodsType
     const typed = isOther && Number(settings.goodsNo?.auto) === 2
-    return { ...super.goodsTypeChange(changed, consequences), ...(typed && { no: '' }) }
+    return { ...super.goodsTypeChange(changed), ...(typed && { no: '' }) }
   }
   override checkPurchasePrice(): void {
     this.set(pricesFromPurchase(this.form, this.settings, true))
