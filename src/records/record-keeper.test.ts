@@ -135,13 +135,14 @@ test('nothing is sent when the look-up fails; what a save without an answer has 
   await isNow(begun)
   await desk.order('on', { method: 'PUT', path: '1001/update', drop: true })
   await page.saveGoods()
-  page.set({ goodsSpec: '150g' })
-  await vi.waitFor(() => expect([...stored.values()].join()).toContain('150g'))
+  // put right, it is unsaved work although the record once said so
+  page.set({ goodsSpec: '100g' })
+  await vi.waitFor(() => expect([...stored.values()].join()).toContain('100g'))
   await isNow({ ...begun, goodsSpec: '120g' }, 2)
   const again = await resume()
-  await vi.waitFor(() => expect(again.form.goodsSpec).toBe('150g'))
+  await vi.waitFor(() => expect(again.form.goodsSpec).toBe('100g'))
   await page.saveGoods()
-  expect((await saved()).map(({ body }) => body.goodsSpec)).toEqual(['120g', '150g'])
+  expect((await saved()).map(({ body }) => body.goodsSpec)).toEqual(['120g', '100g'])
 })
 
 test('a figure that the server sends as a text by now is no change', async () => {

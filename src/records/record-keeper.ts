@@ -35,9 +35,8 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
   protected work(): Work | undefined {
     const { page } = this
     const { rows, forgotten, said } = page
-    const [loaded = {}] = page.known
     const changed = (fields: Fields): Fields =>
-      Object.fromEntries(Object.entries(fields).filter(([field]) => said[field] !== loaded[field]))
+      Object.fromEntries(Object.entries(fields).filter(([field]) => page.known.some(one => said[field] !== one[field])))
     const all = changed({ ...page.form })
     const form = withoutSecrets(all, rows)
     const own = changed(withoutSecrets(page.own, rows))
