@@ -82,7 +82,7 @@ export function agreePrice(line: GoodsLine, countFromAmount = false, decimals = 
   const worth = amountOf(count, price)
   if (isMissing(line.amount)) return { amount: worth }
   // an amount that rounding made nothing says nothing of the price; one that was typed does
-  return toNumber(worth) > 0 ? { price: 0 } : {}
+  return isSet(line.amount) && toNumber(worth) > 0 ? { price: 0 } : {}
 }
 
 /** How a line's quantity stands to what its source document ordered. */

@@ -66,9 +66,9 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     gives: { price: 0, amount: '0' },
   },
   {
-    what: 'the price again beside an amount of 0, and then nothing',
-    line: { ...two, amount: 0 },
-    typed: [{ price: '5.6', amount: '0' }],
+    what: 'another amount in place of 0, and then nothing',
+    line: { ...two, amount: '0.0000' },
+    typed: [{ amount: ['12', '', '0'] }],
     gives: { price: 0, amount: '0' },
   },
   {

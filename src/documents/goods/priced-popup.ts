@@ -1,11 +1,13 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
+import type { LineOperation } from '@/common/voucher'
 import {
   agreePrice,
   agreeSmallUnits,
   type Cost,
   costOf,
   fromSmallUnits,
+  isMissing,
   isSet,
   sameFigure,
   smallUnits,
@@ -21,10 +23,19 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   /** So many decimals has a price or a quantity that an amount gives. */
   readonly decimals: number = 4
   /** Each of the line's prices, and what it makes. */
-  protected readonly costs: readonly Cost[] = [['count', 'price', 'amount']]
+  protected get costs(): readonly Cost[] {
+    return [['count', 'price', 'amount']]
+  }
   /** Whether a typed amount shows its price at once, and not only on Enter. */
   protected readonly pricesAtOnce: boolean = false
   override readonly agrees: boolean = true
+
+  /** An amount of 0 that the line comes with says nothing of its price: the number 0 is none. One that is typed is a text. */
+  constructor(page: Page, operation: LineOperation) {
+    super(page, operation)
+    const { goodMsg: line } = this
+    for (const [, , amount] of this.costs) if (sameFigure(line[amount], 0)) Object.assign(line, { [amount]: 0 })
+  }
 
   protected override recompute(changed: LineField): void {
     const line = this.goodMsg
@@ -39,19 +50,6 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     this.changeAmount(changed)
   }
 
-  /** The amounts that have been more than 0 since the line came: a 0 in their place was typed. */
-  private told: ReadonlySet<LineField> = new Set()
-  protected override restore(): void {
-    super.restore()
-    const amounts = this.costs.map(([, , amount]) => amount)
-    this.told = new Set([...this.told, ...amounts.filter(amount => !sameFigure(this.goodMsg[amount], 0))])
-  }
-
-  /** Whether an amount is still the 0 that the line came with: that says nothing of its price. */
-  private isNone([, , amount]: Cost): boolean {
-    return !this.told.has(amount) && sameFigure(this.goodMsg[amount], 0)
-  }
-
   /** What the line costs now, in cents. */
   private worth(cost: Cost): string {
     return costOf(this.goodMsg, this.operation.item, cost).toFixed(2)
@@ -61,7 +59,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   override bindFocus(field: PopupField): void {
     const line = this.goodMsg
     const cost = this.costs.find(([, , amount]) => amount === field.key)
-    if (cost) Object.assign(line, { [field.key]: line[field.key] ?? this.worth(cost) })
+    const isLeftOut = cost && field.key !== this.focusKey && isMissing(line[field.key])
+    if (isLeftOut) Object.assign(line, { [field.key]: this.worth(cost) })
     super.bindFocus(field)
   }
 
@@ -79,7 +78,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { goodMsg: line, held, decimals } = this
     const [count, price, amount] = cost
     Object.assign(line, { [price]: held[price] })
-    if (!isSet(line[amount]) || this.isNone(cost)) return
+    if (!isSet(line[amount])) return
     const tells = toNumber(line[count]) > 0 && money(line[amount]) !== this.worth(cost)
     if (tells) Object.assign(line, { [price]: $calculate.chu(line[amount], line[count]).toFixed(decimals) })
   }
@@ -88,8 +87,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const line = this.goodMsg
     const { price } = line
     Object.assign(line, agreePrice(line, this.countFromAmount, this.decimals))
-    const stays = this.blind || this.isNone(['count', 'price', 'amount'])
-    if (stays && toNumber(price) > 0) line.price = price
+    if (this.blind && toNumber(price) > 0) line.price = price
     if (this.smallUnit) line[this.smallUnit] = agreeSmallUnits(line[this.smallUnit], line.count, line.ratio)
   }
 }

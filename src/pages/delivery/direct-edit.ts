@@ -189,6 +189,6 @@ class DirectLine extends PricedPopup<DirectEdit> {
   }
   override settle() {
     if (this.typesAmount && !this.pricesAtOnce) this.goodMsg.amount = 0
-    else super.settle()
+    super.settle()
   }
 }

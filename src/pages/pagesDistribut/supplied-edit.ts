@@ -64,10 +64,12 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
 /** The popup of such a line. Only its quantity is typed; both amounts follow it. */
 export abstract class SuppliedLine extends PurchaseLine<SuppliedEdit> {
   override readonly smallUnit = 'totalCount'
-  protected override readonly costs = [
-    ['count', 'price', 'amount'],
-    ['count', 'deliveryPrice', 'deliveryAmount'],
-  ] as const
+  protected override get costs() {
+    return [
+      ['count', 'price', 'amount'],
+      ['count', 'deliveryPrice', 'deliveryAmount'],
+    ] as const
+  }
   override readonly agrees = false
 
   protected readonly prices = [

@@ -11,10 +11,12 @@ export class HighReturnLowAdvanceLine extends PricedPopup {
   override readonly smallUnit = 'totalCount'
   override readonly needsDate = true
   protected override readonly pricesAtOnce = true
-  protected override readonly costs = [
-    ['count', 'outPrice', 'outAmount'],
-    ['count', 'inPrice', 'inAmount'],
-  ] as const
+  protected override get costs() {
+    return [
+      ['count', 'outPrice', 'outAmount'],
+      ['count', 'inPrice', 'inAmount'],
+    ] as const
+  }
 
   fields() {
     const { updatePrice, updateAmount } = this.page.settingForm

@@ -115,13 +115,13 @@ function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] 
   return lines.map(line => {
     const confirmCount = acceptedCount(line)
     const payPrice = confirmCount > 0 ? share : 0
-    const costPrice = $calculate.jia(payPrice, line.price)
+    const payTotalAmount = $calculate.cheng(payPrice, confirmCount)
     return {
       ...line,
       payPrice,
-      payTotalAmount: $calculate.cheng(payPrice, confirmCount),
-      costPrice,
-      costTotalAmount: payPrice ? $calculate.cheng(costPrice, confirmCount) : acceptedAmount(line),
+      payTotalAmount,
+      costPrice: $calculate.jia(payPrice, line.price),
+      costTotalAmount: $calculate.jia(payTotalAmount, acceptedAmount(line)),
     }
   })
 }
