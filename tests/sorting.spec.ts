@@ -41,7 +41,7 @@ test('a sorter works through his task: by short code, by tap and by scanner, wit
   await expect(text('商品数量：1')).toBeVisible()
   await text('巨峰葡萄').click()
   await text('人民路店').click()
-  await sheet('拣货').getByRole('button', { name: 'kg' }).click()
+  await sheet('拣货').getByRole('button', { name: 'kg', exact: true }).click()
   await sheet('选择单位').getByRole('button', { name: /筐/ }).click()
   await task.type('1')
   await task.batch('拣货')

@@ -190,11 +190,13 @@ export function tellFailure(reply: ResponseEnvelope | undefined, otherwise: stri
 }
 
 /**
- * Says why a change came to nothing. Only what the server has refused has failed: anything else may have been done all the
- * same.
+ * Says why a change came to nothing. Only what the server has refused has failed: whatever else answers, it may have been done
+ * all the same.
  */
-export const tellUndone = (reply: ResponseEnvelope | undefined, refused: string, milliseconds?: number): void =>
-  tellFailure(reply, isRefused(reply) ? refused : '请求失败', milliseconds)
+export function tellUndone(reply: ResponseEnvelope | undefined, refused: string, milliseconds?: number): void {
+  if (isRefused(reply)) tellFailure(reply, refused, milliseconds)
+  else if (reply) toastFailure('请求失败', milliseconds)
+}
 
 /** Sends a change with the screen held back until the answer has come; nothing comes when the reply was lost. */
 export const sending = <T>(text: string, request: () => Promise<T>): Promise<T | undefined> =>

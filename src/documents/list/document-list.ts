@@ -10,6 +10,7 @@ import {
   settled,
   tellUndone,
 } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { HIDDEN, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
@@ -152,6 +153,12 @@ export class DocumentListMixin extends Behaviour {
   buttons(row: DocumentRow): RowButton[] {
     const { buttons = [viewButton, editButton, deleteButton] } = this.kind
     return buttons.filter(button => (button.shown?.(row) ?? true) && this.hasPermission(button.code))
+  }
+
+  /** Whether a row still offers something, as far as is known: an answer that was lost may have done it. */
+  stillOffers(id: string, button: string): boolean {
+    const row = this.list.rows.find(row => sameId(row.id, id))
+    return row ? this.buttons(row).some(({ text }) => text === button) : !this.list.isKnown
   }
 
   get totals(): { label: string; text: string }[] {

@@ -81,7 +81,10 @@ export class Handling implements StateButton {
     try {
       const reply = await settled(this.post(this.work.steps[0]))
       if (isDone(reply)) this.moved('PICKING')
-      else tellUndone(reply, '操作失败')
+      else {
+        tellUndone(reply, '操作失败')
+        await this.task.init()
+      }
     } finally {
       this.moving = false
     }

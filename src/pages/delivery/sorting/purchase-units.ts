@@ -58,9 +58,9 @@ export class PurchaseUnits extends Behaviour {
     // a colleague may have added another one meanwhile
     const stored = await this.load()
     if (!stored) return false
-    // what an answer that was lost has added isn't added again
-    if (lost && stored.some(one => one.purchaseUnit === unit.purchaseUnit)) return true
-    const unitList = [...stored.filter(one => !this.isOwn(one)), unit]
+    // what an answer that was lost has added is put right, not added again
+    const isThere = (one: PurchaseUnit) => lost && one.purchaseUnit === unit.purchaseUnit
+    const unitList = [...stored.filter(one => !this.isOwn(one) && !isThere(one)), unit]
     const { goodsId } = this.goods
     const reply = await sending('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
     if (isDone(reply)) toastSuccess('保存成功')

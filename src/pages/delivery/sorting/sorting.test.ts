@@ -345,6 +345,15 @@ test('a unit is added to the whole list of its goods, and only to one that has c
     { purchaseUnit: '箱' },
     { purchaseUnit: '袋', purchaseRatio: 10, grossWeight: 12, tareWeight: 2 },
   ])
+
+  // one that was stored without an answer is put right, not added again
+  await desk.order('on', { path: 'deliveryPurchaseUnits/create', drop: true })
+  unit.purchaseUnit = '桶'
+  expect(await unit.save()).toBe(false)
+  unit.purchaseRatio = '6.00'
+  expect(await unit.save()).toBe(true)
+  const pails = (await units.load())!.filter(({ purchaseUnit }) => purchaseUnit === '桶')
+  expect(pails).toMatchObject([{ purchaseRatio: 6 }])
 })
 
 test('the list shows the signed-in sorter his own tasks, to be begun until the goods have gone', async () => {

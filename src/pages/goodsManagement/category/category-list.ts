@@ -51,9 +51,8 @@ export class CategoryList extends DocumentListMixin {
 
   /** Lists the categories below one. The search that has found it ends there: they have other names. */
   async goDown({ id, name }: DocumentRow): Promise<void> {
-    const { levels } = this
     this.form.reset()
-    await this.show([...levels, { id, name: String(name) }])
+    await this.show([...this.levelList, { id, name: String(name) }])
   }
 
   async goUp(at: number): Promise<void> {

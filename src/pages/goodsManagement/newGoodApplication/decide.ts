@@ -44,12 +44,12 @@ export async function rejectOrder(page: DocumentListMixin, { id: ids }: Document
     title: '驳回原因',
     label: '驳回',
     must: true,
-    accept: rejectReason =>
-      page.confirmAndSend('是否确认驳回该新品？', {
+    accept: async rejectReason =>
+      (await page.confirmAndSend('是否确认驳回该新品？', {
         danger: true,
         request: () => $http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }),
         done: () => toastSuccess('驳回成功'),
         failed: '驳回失败',
-      }),
+      })) || !page.stillOffers(ids, '驳回'),
   })
 }

@@ -20,11 +20,11 @@ const step = ({ id: orderId, merchantId: orgId }: DocumentRow, name: string) =>
 async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow): Promise<void> {
   await open(AskReason, {
     title: '取消原因',
-    accept: reason =>
-      page.change({
+    accept: async reason =>
+      (await page.change({
         request: () => $http.post(`${ORDERS}/cancelOrder`, { orderId, reason }),
         done: () => toastSuccess('取消成功'),
-      }),
+      })) || !page.stillOffers(orderId, '取消订单'),
   })
 }
 
