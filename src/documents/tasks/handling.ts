@@ -1,4 +1,4 @@
-import { $http, isDone, sending, settled, tellUndone } from '@/common/http'
+import { $http, isDone, type ResponseEnvelope, sending, settled, tellUndone } from '@/common/http'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
@@ -30,6 +30,12 @@ interface Worked {
   mayFinish?(): Promise<boolean>
   /** The work has begun, or is done. */
   stepped?(): void
+}
+
+/** Somebody else may have taken a step, or its answer was lost: only the server knows how things stand. */
+export async function readAgain(page: Pick<Worked, 'init'>, reply: ResponseEnvelope | undefined): Promise<void> {
+  tellUndone(reply, '操作失败', 3000)
+  await page.init()
 }
 
 /** How far the work on a task has come: "NO", "PICKING", "FINISH". Who only views the task moves nothing. */
@@ -81,10 +87,7 @@ export class Handling implements StateButton {
     try {
       const reply = await settled(this.post(this.work.steps[0]))
       if (isDone(reply)) this.moved('PICKING')
-      else {
-        tellUndone(reply, '操作失败')
-        await this.task.init()
-      }
+      else await readAgain(this.task, reply)
     } finally {
       this.moving = false
     }
@@ -114,11 +117,7 @@ export class Handling implements StateButton {
       if (isDone(reply)) {
         this.moved(state)
         toastSuccess(this.label)
-      } else {
-        tellUndone(reply, '操作失败')
-        // somebody else may have taken the step, or this one's answer was lost: the task itself tells
-        await this.task.init()
-      }
+      } else await readAgain(this.task, reply)
       return this.state === state
     } finally {
       this.moving = false

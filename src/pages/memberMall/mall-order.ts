@@ -1,7 +1,8 @@
-import { $http, isDone, type ResponseEnvelope, sending, tellUndone } from '@/common/http'
+import { $http, isDone, sending } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { CodeQueue } from '@/documents/goods/code-queue'
+import { readAgain } from '@/documents/tasks/handling'
 import type { Head, StateButton } from '@/documents/tasks/task'
 import { ask } from '@/platform/dialogs'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
@@ -51,12 +52,6 @@ interface Page {
   form: VoucherHeader
   pointedLine: number
   init(): Promise<unknown>
-}
-
-/** The customer may have cancelled the order, or an answer was lost: only the server knows how it stands. */
-export async function readAgain(page: Page, reply: ResponseEnvelope | undefined): Promise<void> {
-  tellUndone(reply, '操作失败', 3000)
-  await page.init()
 }
 
 export const COMPLETE = '备货完成'

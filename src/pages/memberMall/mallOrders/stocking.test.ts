@@ -123,21 +123,29 @@ test('each state of an order offers its own steps, and only those that the user 
   expect(offered({ ...order!, orderState: 'TIMEOUT' })).toBe('查看')
   expect(offered({ ...order!, orderState: 'FINISH_STOCKING', refundState: 'ALL' })).toBe('查看')
 
-  const press = (text: string) =>
+  const press = (text: string, row = order!) =>
     page
-      .buttons(order!)
+      .buttons(row)
       .find(button => button.text === text)
-      ?.run(page, order!)
+      ?.run(page, row)
   await Promise.all([press('开始备货'), say(true)])
   expect(await sent('startStocking')).toEqual([{ orderId: order!.id, orgId: '111' }])
 
   const cancelling = press('取消订单')
-  const { accept } = (await shown(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
+  type Asked = { accept: (reason: string) => Promise<boolean> }
+  const { accept } = (await shown(AskReason)).props as Asked
   await desk.order('on', { path: 'cancelOrder', refuse: true })
   expect([await accept('缺货'), await accept('缺货')]).toEqual([false, true])
   await Promise.all([cancelling, answer(AskReason)])
   expect((await sent('cancelOrder'))[1]).toEqual({ orderId: order!.id, reason: '缺货' })
   expect([overlay.toast, steps()[0]]).toEqual(['取消成功', '查看'])
+
+  // one whose answer was lost isn't sent again
+  const other = page.list.rows.find(row => offered(row).includes('取消订单'))!
+  const lost = press('取消订单', other)
+  await desk.order('on', { path: 'cancelOrder', drop: true })
+  expect(await ((await shown(AskReason)).props as Asked).accept('缺货')).toBe(true)
+  await Promise.all([lost, answer(AskReason)])
 
   storage.setJson('permissions', ['vipShopOrder:details'])
   expect(new Set(steps())).toEqual(new Set(['查看']))

@@ -3,22 +3,13 @@ import { $http, isDone, sending } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { readAgain } from '@/documents/tasks/handling'
 import type { Card, Head, Task } from '@/documents/tasks/task'
 import { Edit } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import { back } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
-import {
-  COMPLETE,
-  complete,
-  fetchMallOrder,
-  GoodsCodes,
-  headOf,
-  idsOf,
-  isCancelled,
-  readAgain,
-  tellComplete,
-} from '../mall-order'
+import { COMPLETE, complete, fetchMallOrder, GoodsCodes, headOf, idsOf, isCancelled, tellComplete } from '../mall-order'
 
 /** A line that nobody has touched may say nothing of it. */
 const isReady = ({ hasStockUp }: GoodsLine) => Boolean(Number(hasStockUp))

@@ -5,6 +5,7 @@ import type { GoodsLine, LineOperation, VoucherHeader, VoucherLoadReply, Voucher
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
+import { readAgain } from '@/documents/tasks/handling'
 import type { Card, Head } from '@/documents/tasks/task'
 import AskReason from '@/forms/AskReason.vue'
 import {
@@ -15,7 +16,6 @@ import {
   headOf,
   idsOf,
   isCancelled,
-  readAgain,
   tellComplete,
 } from '@/pages/memberMall/mall-order'
 import { open } from '@/platform/dialogs'
