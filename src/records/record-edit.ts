@@ -231,7 +231,9 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     const fields = this.filledIn(Object.keys({ ...this.said, ...now }))
     if (!isOvertaken(fields, now, [...this.known, this.said])) return true
     const goesOn = await askToGoOn(CHANGED)
-    if (goesOn) this.known = [...this.known, now]
+    // what nobody fills in may go on changing by itself
+    const seen = Object.fromEntries(fields.map(field => [field, now[field]]))
+    if (goesOn) this.known = [...this.known, { ...this.said, ...seen }]
     else this.putAside()
     return goesOn
   }

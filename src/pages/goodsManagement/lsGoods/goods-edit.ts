@@ -101,7 +101,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       form[field] = keyOf(value)
     }
     if (this.isNew) {
-      Object.assign(form, { taxCode: '', taxName: '', taxRate: 0 })
+      const { hasManageStock } = followType(form, true)
+      Object.assign(form, { taxCode: '', taxName: '', taxRate: 0, hasManageStock })
       if (toNumber(goodsInputTax)) form.inputTax = goodsInputTax
       if (toNumber(goodsOutputTax)) form.outputTax = goodsOutputTax
     }
@@ -282,7 +283,9 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     if (isAlike({ ...form, ...changed }, form)) return changed
     const follows = (field: string) => Boolean(changed.goodsType) || !ofType.includes(field)
     const former = Object.entries(this.followed)
-    const takenBack = former.filter(([field, [, left]]) => follows(field) && form[field] === left)
+    // a price is locked until then: whatever stands there, the form has filled it in
+    const isLeft = (field: string, left: unknown) => field in noPrices || form[field] === left
+    const takenBack = former.filter(([field, [, left]]) => follows(field) && isLeft(field, left))
     const before = Object.fromEntries(takenBack.map(([field, [was]]) => [field, was]))
     const next: GoodsRecord = { ...form, ...before, ...changed }
     const none = isForeign(next.sellWay) && !isForeign(oldGoods.sellWay) && noPrices

@@ -10,7 +10,7 @@ import { checkDigit, checkEAN13 } from '@/rules/barcodes'
 import { pricesFromPurchase } from '@/rules/goods-prices'
 import { barcodeField } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
-import { followType, type GoodsRecord, isForeign } from '../lsGoods/goods-record'
+import { followType, type GoodsRecord } from '../lsGoods/goods-record'
 import { uploadPicture } from '../upload-picture'
 import { type Application, isDecided, loadApplication } from './applications'
 import { askedSuppliers, textOf } from './suppliers'
@@ -56,10 +56,9 @@ export class ApplicationGoods extends GoodsEdit {
     const { supplierId, supplierName, pointVal } = application
     Object.assign(form, { applyGoodsId: id, supplierId, supplierName: supplierId && supplierName, pointVal })
     if (goodsType) Object.assign(form, { goodsType, goodTypeName: textOf(this.options.goodsType, goodsType) })
-    if (sellWay) form.sellWay = sellWay
     this.given.add(barcodeField(0))
     // the switch of its stock is locked: it must stand right from the beginning
-    if (isForeign(form.sellWay)) Object.assign(form, { ...this.decided(form), purchasePrice: 0 })
+    if (sellWay) Object.assign(form, this.goodsTypeChange({ sellWay }))
   }
 
   // ---- what differs from a goods that nobody has asked for ----
