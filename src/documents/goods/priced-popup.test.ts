@@ -132,6 +132,17 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
   },
 )
 
+test('who asks for a price beside an amount of 0 that says nothing keeps the one that is there', async () => {
+  const page = await openEditor('pagesStock/stockInOrder')
+  await page.init()
+  const line = { ...two, amount: 0 }
+  page.tableData = [line]
+  const popup = openLine(page, line)
+  popup.agree()
+  await popup.changeValue('enter')
+  expect(page.tableData).toMatchObject([{ price: 5.6 }])
+})
+
 test('a line is stored once, although a code that comes in meanwhile puts its figures back', async () => {
   const page = await openEditor('pagesStock/stockInOrder')
   await page.init()

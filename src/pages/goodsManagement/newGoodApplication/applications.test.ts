@@ -277,14 +277,14 @@ test('a new supplier is made once, whatever becomes of the goods', async () => {
     hasManageStock: false,
     purchasePrice: 0,
   })
-  // an ordinary supplier has goods in stock, at the price that was asked for
-  await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '购销', type: { key: 'NORMAL' } })
-  expect(page.form).toMatchObject({ hasManageStock: true, purchasePrice: 5 })
   await page.goBack()
 
   await press('处理', '冻干草莓')
   const again = await goodsForm()
   expect([again.form.supplierId, await supplierPosts()]).toEqual([page.form.supplierId, 1])
+  // an ordinary supplier has goods in stock, at the price that was asked for
+  await pick(again, 'supplierName', SelectSupplier, { id: '2001', name: '购销', type: { key: 'NORMAL' } })
+  expect(again.form).toMatchObject({ hasManageStock: true, purchasePrice: 5 })
   back()
 
   // on another phone only the name tells

@@ -46,7 +46,8 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
   /** What was paid stays, in cents, whatever its price is rounded to. */
   override settle() {
     super.settle()
-    if (isSet(this.goodMsg.count)) this.goodMsg.amount = money(this.goodMsg.amount)
+    const { count, amount } = this.goodMsg
+    if (isSet(count) && isSet(amount)) this.goodMsg.amount = money(amount)
   }
 
   /** A price too far above its reference is put back. What rounding to cents adds to a small amount is no rise. */
