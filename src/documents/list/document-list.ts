@@ -158,7 +158,7 @@ export class DocumentListMixin extends Behaviour {
   /** Whether a row still offers something, as far as is known: an answer that was lost may have done it. */
   stillOffers(id: string, button: string): boolean {
     const row = this.list.rows.find(row => sameId(row.id, id))
-    return row ? this.buttons(row).some(({ text }) => text === button) : !this.list.isKnown
+    return row ? this.buttons(row).some(({ text }) => text === button) : this.list.status !== 'nomore'
   }
 
   get totals(): { label: string; text: string }[] {

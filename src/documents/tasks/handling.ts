@@ -23,6 +23,8 @@ interface Worked {
   readonly selectId: string
   /** Opened to view only. */
   readonly show: boolean
+  /** The user has gone back. */
+  readonly left: boolean
   form: { state?: string; handleState?: string; handleStateText?: string }
   /** Loads it, to learn how it stands. */
   init(): Promise<unknown>
@@ -87,7 +89,8 @@ export class Handling implements StateButton {
     try {
       const reply = await settled(this.post(this.work.steps[0]))
       if (isDone(reply)) this.moved('PICKING')
-      else await readAgain(this.task, reply)
+      // without a link the goods stay to be read
+      else if (reply && !this.task.left) await readAgain(this.task, reply)
     } finally {
       this.moving = false
     }

@@ -21,12 +21,16 @@ interface UnitGoods {
   hasWeigh?: Numeric
 }
 
+const figures = ['purchaseRatio', 'grossWeight', 'tareWeight'] as const
 const PATH = 'delivery/deliveryPurchaseUnits'
 
 /** The units in which one goods is taken. */
 export class PurchaseUnits extends Behaviour {
   /** As the server has them; nothing until they have come: a list that isn't there can't be added to. */
   stored: readonly PurchaseUnit[] | undefined = shallow(undefined)
+
+  /** Nobody knows whether it lies there: its answer was lost. */
+  private lost: PurchaseUnit | undefined
 
   constructor(readonly goods: UnitGoods) {
     super()
@@ -54,19 +58,19 @@ export class PurchaseUnits extends Behaviour {
 
   /** Stores the goods' whole list with one more; true when it lies there. */
   async add(unit: PurchaseUnit): Promise<boolean> {
-    const lost = !this.stored
+    const { lost } = this
     // a colleague may have added another one meanwhile
     const stored = await this.load()
     if (!stored) return false
     // what an answer that was lost has added is put right, not added again
-    const isThere = (one: PurchaseUnit) => lost && one.purchaseUnit === unit.purchaseUnit
+    const isThere = (one: PurchaseUnit) =>
+      lost?.purchaseUnit === one.purchaseUnit && figures.every(key => toNumber(lost?.[key]) === toNumber(one[key]))
     const unitList = [...stored.filter(one => !this.isOwn(one) && !isThere(one)), unit]
     const { goodsId } = this.goods
     const reply = await sending('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
     if (isDone(reply)) toastSuccess('保存成功')
     else tellUndone(reply, '保存失败')
-    // nobody knows whether it lies there
-    if (!isDone(reply) && !isRefused(reply)) this.stored = undefined
+    if (!isRefused(reply)) this.lost = isDone(reply) ? undefined : unit
     return isDone(reply)
   }
 }

@@ -51,7 +51,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   tableData: readonly PickRow[] = shallow([])
   search = ''
   opened: PickList | undefined = undefined
-  private left = false
+  left = false
 
   readonly handling: Handling
   readonly batches = new Batches(this, {

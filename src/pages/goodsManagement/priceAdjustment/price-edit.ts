@@ -59,9 +59,12 @@ function told(lines: readonly GoodsLine[], { is, text }: Doubt): string {
   return numbers.length > 0 ? `第${numbers.join('、')}行商品${text}` : ''
 }
 
-const texts = [freeOfCost, freeOfCharge, belowCost].map(({ text }) => text)
-/** What an earlier save has noted of doubtful lines, at the head of a remark. */
-const noted = new RegExp(`^(第[\\d、]+行商品(${texts.join('|')})(，|$))+`)
+/** A remark without what an earlier save has noted of doubtful lines at its head. */
+function withoutNote(remark: string | undefined, doubts: readonly Doubt[]): string | undefined {
+  const note = `第[\\d、]+行商品(${doubts.map(({ text }) => text).join('|')})`
+  const noted = new RegExp(`^(${note}([\\s，,。；;、]+|(?=$|\\p{P})))+`, 'u')
+  return doubts.length > 0 ? remark?.replace(noted, '') : remark
+}
 
 /** An organisation of a saved document goes by other names than one of the picker. */
 type SavedOrganisation = OrganisationRow & { merchantName?: string; merchantNo?: string }
@@ -221,7 +224,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     }
     const message = found.map(({ text }) => text).join('，')
     if (!message) {
-      voucher.remark = voucher.remark?.replace(noted, '')
+      voucher.remark = withoutNote(voucher.remark, this.doubts)
       return true
     }
     if (!(await ask(`${message}${this.beforeQuestion}是否继续保存？`))) return false
