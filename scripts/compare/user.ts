@@ -208,12 +208,12 @@ function press(key: string): void {
   }
 }
 
-/** Types on the device's own keys, or as a scanner does, which is faster than fingers. */
-async function type(text: string): Promise<void> {
+/** Types on the device's own keys. */
+async function type(text: string, pace = 150): Promise<void> {
   await rest()
   for (const key of [...text, 'Enter']) {
     press(key)
-    await pass(text.length > 5 ? 20 : 150)
+    await pass(pace)
   }
 }
 
@@ -236,6 +236,8 @@ async function signIn(name: string): Promise<void> {
 /** Opens a screen at an office where nothing has happened yet. */
 async function begin(path: string): Promise<void> {
   await open()
+  // what was left behind may have had something to say
+  came = nothing()
   await $http.post('__office/reset')
   kept.clear()
   localStorage.clear()
@@ -250,6 +252,8 @@ const deeds: Record<string, (text: string) => unknown> = {
   begin,
   open,
   type,
+  // a scanner is faster than fingers
+  scan: text => type(text, 20),
   'sign in as': signIn,
   'press back': pressBack,
   'lose the next answer': () => answer({ drop: true }),

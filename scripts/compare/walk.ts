@@ -19,29 +19,34 @@ type Act = (deed: Deed) => Promise<Pair>
 const chance = (...words: unknown[]): number => Number(`0x${hash('md5', words.join()).slice(0, 8)}`) / 2 ** 32
 const pick = <T>(all: readonly T[], ...words: unknown[]): T => all[Math.floor(chance(...words) * all.length)]!
 
-const TYPED = [
-  ...['1', '3', '0', '12.5', '4.50', '20'],
-  ...['100013', '100020', '6901100000027', '8800000003', '660001', '880002', '99999999'],
-  ...['测试', '13800000002', '123456'],
-]
+/** What each figure of a line gets in turn. */
+const FIGURES = ['0', '3', '12.5', '123456']
+const TYPED = [...FIGURES, '1', '4.50', '20', '测试', '13800000002', '100013']
+const SCANNED = ['100013', '100020', '6901100000027', '8800000003', '660001', '880002', '99999999']
 
 /** Mostly one of the things that both offer; what was done least comes first, and what leads on. */
 function choose([before, now]: Pair, done: Map<string, number>, seed: string): Deed {
   const offers = before.can.filter(({ name }) => now.can.some(offer => offer.name === name))
   const dice = chance(seed)
   if (offers.length === 0 || dice < 0.04) return ['press back']
-  if (dice < 0.16) return ['type', pick(TYPED, seed, 'text')]
+  if (dice < 0.1) return ['type', pick(TYPED, seed, 'text')]
+  if (dice < 0.16) return ['scan', pick(SCANNED, seed, 'text')]
   if (dice < 0.18) return [pick(['lose the next answer', 'refuse the next change'], seed, 'which')]
   if (dice < 0.2) return ['sign in as', pick(['lin', 'look', 'price'], seed, 'text')]
 
-  const worth = ({ name }: Offer) => (/编辑|处理|验收|下一步|保存/.test(name) ? 4 : 1)
+  function worth({ name, kind }: Offer): number {
+    if (/^(line|figure)/.test(kind)) return 12
+    return /编辑|处理|验收|下一步|保存/.test(name) ? 4 : 1
+  }
   const times = ({ kind }: Offer) => done.get(kind) ?? 0
   const ranks = offers.map(offer => (chance(seed, offer.kind) * worth(offer)) / (1 + times(offer)))
   const best = offers[ranks.indexOf(Math.max(...ranks))]!
-  done.set(best.kind, times(best) + 1)
+  const turn = times(best)
+  done.set(best.kind, turn + 1)
   const alike = offers.filter(({ kind }) => kind === best.kind)
   const { name } = pick(alike, seed, 'which')
   if (name.startsWith('fill in')) return [name, pick(TYPED, seed, 'text')]
+  if (best.kind.startsWith('figure')) return [name, FIGURES[turn % FIGURES.length]!]
   if (dice > 0.95) return [name, 'twice']
   return dice > 0.7 ? [name, pick(TYPED, seed, 'text')] : [name]
 }
@@ -83,8 +88,9 @@ function differences([before, now]: Pair): string[] {
 function kindOf(changed: readonly string[]): string {
   const all = changed.filter(line => !line.startsWith(' '))
   const causes = all.filter(line => !line.includes('seen:'))
+  // quantities, prices and amounts are told apart by their decimals
   const words = (causes.length > 0 ? causes : all).map(line =>
-    line.replace(/(sent.*?):.*/, '$1').replace(/[\d.:]+/g, ''),
+    line.replace(/(sent.*?):.*/, '$1').replace(/\d+(\.\d+)?/g, (_, decimals = '') => decimals.replace(/\d/g, '0')),
   )
   return [...new Set(words)].slice(0, 3).join()
 }
