@@ -73,6 +73,7 @@ test('what a smaller paper would cut off stays within reach; a dialog that is cl
   await page.editDetail(0)
   await Promise.all([page.editDetail(1), answer(SettingSheet, { ...page.selectItem!, scaleX: 3 })])
   expect(page.selectItem).toMatchObject({ scaleX: 3, scaleY: 1 })
+  await page.saveGoods()
   await Promise.all([page.editPage(), answer(SettingSheet, { ...paper, paperWidth: '74', paperHeight: '42' })])
   expect(places(page)).toEqual([['name', 200, 100]])
 })

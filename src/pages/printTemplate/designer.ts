@@ -240,8 +240,11 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
   /** The template stays open: a test print may ask for another change. One that isn't found would be made once more. */
   protected override async accepted(): Promise<void> {
+    const { laid, modules } = this
     this.unsaved = false
     if (!this.isNew) await this.getData()
+    // a larger paper still puts back what this one has pushed in
+    if (this.modules.every(({ type }, at) => type === modules[at]?.type)) this.laid = laid
     // what was saved stays, also where it doesn't come back
     this.loading = 'done'
     toastSuccess('保存成功')
