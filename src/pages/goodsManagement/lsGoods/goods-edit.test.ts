@@ -141,6 +141,8 @@ test('a save right after the name has the sounds of the new one', async () => {
 
 test('type and sell way decide what else can be entered', async () => {
   const page = await open()
+  const entered = { hasManageStock: false, purchasePrice: '4' }
+  page.set(entered)
   await pick(page, 'supplierName', SelectSupplier, { id: '2002', name: '联营', type: { key: 'JOINT_VENTURE' } })
   expect([isOpen(page, 'pointVal'), isOpen(page, 'purchasePrice'), page.form.hasManageStock]).toEqual([
     true,
@@ -152,7 +154,12 @@ test('type and sell way decide what else can be entered', async () => {
   expect(types.filter(key => (refuses as (option: object) => boolean)({ key }))).toEqual(['COMBINATION', 'CODE'])
 
   await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '购销', type: { key: 'NORMAL' } })
+  expect(page.form).toMatchObject(entered)
   await type(page, 'unit', '盒')
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
+  page.set({ hasFresh: true })
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
+  expect(page.form.hasFresh).toBe(false)
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
   expect([page.form.unit, page.form.hasManageStock, isOpen(page, 'hasRound')]).toEqual(['KG', true, true])
   await type(page, 'name', '苹果')

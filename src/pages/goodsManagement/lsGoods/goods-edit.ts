@@ -275,8 +275,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return followType(form, this.isNew)
   }
   /**
-   * Another type, or a supplier of another kind, has consequences, until a stored goods is again what it was. Those of the
-   * former one are taken back, for most of it can't be typed there; what the user has entered since stays.
+   * Another type, or a supplier of another kind, has consequences, until the goods is again what it was. Those of the former
+   * one are taken back, for most of it can't be typed in a stored goods; what the user has entered there since stays.
    */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
     const { form, oldGoods } = this
@@ -289,8 +289,9 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const before = Object.fromEntries(takenBack.map(([field, [was]]) => [field, was]))
     const next: GoodsRecord = { ...form, ...before, ...changed }
     const none = isForeign(next.sellWay) && !isForeign(oldGoods.sellWay) && noPrices
-    const decided = !this.isNew && isAlike(next, oldGoods) ? {} : { ...none, ...this.decided(next) }
-    const after = Object.entries(decided).filter(([field, value]) => follows(field) && value !== next[field])
+    const stays = (field: string) => isAlike(next, oldGoods) && !(this.isNew && ofType.includes(field))
+    const decided = Object.entries({ ...none, ...this.decided(next) })
+    const after = decided.filter(([field, value]) => follows(field) && !stays(field) && value !== next[field])
     this.followed = Object.fromEntries([
       ...former.filter(([field]) => !follows(field)),
       ...after.map(([field, value]) => [field, [next[field], value]] as const),

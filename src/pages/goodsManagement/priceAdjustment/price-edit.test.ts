@@ -125,10 +125,10 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect([page.form.remark, page.state]).toEqual([message, '2'])
   // put right, the app takes back what it has noted
-  page.form.remark += '，店长同意'
+  page.form.remark += '3号店长同意'
   await page.apply({ lines: page.tableData.map(line => ({ ...line, price: '9' })) })
   await page.saveOrder('NOAUDIT')
-  expect([page.form.remark, page.state]).toEqual(['店长同意', '2'])
+  expect([page.form.remark, page.state]).toEqual(['3号店长同意', '2'])
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect(await answer(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
 

@@ -61,9 +61,9 @@ function told(lines: readonly GoodsLine[], { is, text }: Doubt): string {
 
 /** A remark without what an earlier save has noted of doubtful lines at its head. */
 function withoutNote(remark: string | undefined, doubts: readonly Doubt[]): string | undefined {
-  const note = `第[\\d、]+行商品(${doubts.map(({ text }) => text).join('|')})`
   // "零售价为0.5元" is the user's own word
-  const noted = new RegExp(`^(${note}(?![\\d.元])[\\s，,。；;、]*)+`)
+  const texts = doubts.map(({ text }) => text.replace(/0$/, '0(?![\\d.元])'))
+  const noted = new RegExp(`^(第[\\d、]+行商品(${texts.join('|')})[\\s，,。；;、]*)+`)
   return doubts.length > 0 ? remark?.replace(noted, '') : remark
 }
 
