@@ -22,6 +22,9 @@ interface UnitGoods {
 }
 
 const figures = ['purchaseRatio', 'grossWeight', 'tareWeight'] as const
+const isSame = (one: PurchaseUnit, other: PurchaseUnit) =>
+  one.purchaseUnit === other.purchaseUnit && figures.every(key => toNumber(one[key]) === toNumber(other[key]))
+
 const PATH = 'delivery/deliveryPurchaseUnits'
 
 /** The units in which one goods is taken. */
@@ -63,9 +66,9 @@ export class PurchaseUnits extends Behaviour {
     const stored = await this.load()
     if (!stored) return false
     // what an answer that was lost has added is put right, not added again
-    const isThere = (one: PurchaseUnit) =>
-      lost?.purchaseUnit === one.purchaseUnit && figures.every(key => toNumber(lost?.[key]) === toNumber(one[key]))
-    const unitList = [...stored.filter(one => !this.isOwn(one) && !isThere(one)), unit]
+    const again = lost?.purchaseUnit === unit.purchaseUnit ? lost : undefined
+    const others = stored.filter(one => !this.isOwn(one) && !(again && isSame(one, again)))
+    const unitList = [...others, unit]
     const { goodsId } = this.goods
     const reply = await sending('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
     if (isDone(reply)) toastSuccess('保存成功')

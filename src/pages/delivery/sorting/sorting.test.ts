@@ -354,6 +354,13 @@ test('a unit is added to the whole list of its goods, and only to one that has c
   expect(await unit.save()).toBe(true)
   const pails = (await units.load())!.filter(({ purchaseUnit }) => purchaseUnit === '桶')
   expect(pails).toMatchObject([{ purchaseRatio: 6 }])
+  // nor does it go when another one follows
+  await desk.order('on', { path: 'deliveryPurchaseUnits/create', drop: true })
+  for (const name of ['盆', '盒']) {
+    unit.purchaseUnit = name
+    await unit.save()
+  }
+  expect((await units.load())!.slice(-2)).toMatchObject([{ purchaseUnit: '盆' }, { purchaseUnit: '盒' }])
 })
 
 test('the list shows the signed-in sorter his own tasks, to be begun until the goods have gone', async () => {
