@@ -18,13 +18,18 @@ function formatFixed(value: unknown, digits = 2): string {
 /** The decimals that a setting of the user asks for; none when it isn't set. */
 const accuracy = (setting: unknown): number => Math.min(Math.max(Math.trunc(toNumber(setting)), 0), 20)
 
-const countAccuracy = (): number => accuracy(userInfo().settings?.ORDER_COUNT_ACCURACY)
 export const priceAccuracy = (): number => accuracy(userInfo().settings?.ORDER_PRICE_ACCURACY)
 
 export const money = (value: unknown, digits?: number): string => formatFixed(value, digits || 2)
-export const countFormat = (value: unknown): string => formatFixed(value, countAccuracy())
 
 const MOST_DECIMALS = 4
+
+/** With the decimals that a setting of the user asks for; where it isn't set, with those that say something: 0.4 is no 0. */
+function formatBy(setting: 'ORDER_COUNT_ACCURACY' | 'ORDER_PRICE_ACCURACY', value: unknown): string {
+  const digits = userInfo().settings?.[setting] ?? ''
+  return digits === '' ? String(toNumber(formatFixed(value, MOST_DECIMALS))) : formatFixed(value, accuracy(digits))
+}
+export const countFormat = (value: unknown): string => formatBy('ORDER_COUNT_ACCURACY', value)
 
 /** A new value with every decimal that says something: a member price of 5.425 isn't one of 5.42, but 16.9000 is 16.90. */
 export function whole(value: unknown): string {
@@ -38,7 +43,7 @@ export function whole(value: unknown): string {
 export const HIDDEN = '--'
 /** A price, or what it makes of a quantity. Users from whom its kind is hidden see neither; null is never hidden. */
 export const priceFormat = (value: unknown, kind: PriceKind | null): string =>
-  hidesPrice(kind) ? HIDDEN : formatFixed(value, priceAccuracy())
+  hidesPrice(kind) ? HIDDEN : formatBy('ORDER_PRICE_ACCURACY', value)
 export const amountFormat = (value: unknown, kind: PriceKind | null): string =>
   hidesPrice(kind) ? HIDDEN : money(value)
 

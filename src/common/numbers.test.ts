@@ -29,7 +29,7 @@ describe('numbers as they are shown', () => {
   })
 
   test('quantities and prices have the decimals of the signed-in user', () => {
-    expect([countFormat(2), priceFormat('1.5', null)]).toEqual(['2', '2'])
+    expect([countFormat(2), priceFormat('1.5', null)]).toEqual(['2', '1.5'])
     storage.setJson('info', { settings: { ORDER_COUNT_ACCURACY: 3, ORDER_PRICE_ACCURACY: '4' } })
     expect([countFormat(2), priceFormat(0.00001, null), priceFormat(-0.00001, null)]).toEqual([
       '2.000',

@@ -51,11 +51,9 @@ export const smallUnits = (count: unknown, ratio: unknown): string =>
 export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): boolean =>
   toNumber(count) > 0 && !isMissing(stock) && toNumber(smallUnits(count, ratio)) > toNumber(stock)
 
-/** The quantity that so many small units are; nothing without a ratio. */
-export function fromSmallUnits(small: unknown, ratio: unknown): string | undefined {
-  const count = $calculate.chu(small, ratio)
-  return Number.isNaN(count) ? undefined : String(fixed(count, 4))
-}
+/** The quantity that so many small units are; without a ratio it is that already. */
+export const fromSmallUnits = (small: unknown, ratio: unknown): string =>
+  String(fixed($calculate.chu(small, toNumber(ratio) || 1), 4))
 
 /**
  * The small units of a confirmed line. Those given stay if they make its quantity: 10 pieces of a dozen are 0.8333 of

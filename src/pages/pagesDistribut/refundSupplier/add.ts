@@ -106,7 +106,7 @@ class RefundSupplierLine extends SuppliedLine {
   override readonly emptyIsNone = false
 
   fields() {
-    const inUnits = (stock: unknown) => countFormat(fromSmallUnits(stock, this.goodMsg.ratio) ?? stock)
+    const inUnits = (stock: unknown) => countFormat(fromSmallUnits(stock, this.goodMsg.ratio))
     return [
       quantity('库存数量', 'stockCount', { typed: false, show: inUnits }),
       quantity('库存数量(小单位)', 'stockCount', { typed: false }),
