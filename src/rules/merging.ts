@@ -1,6 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import type { GoodsLine } from '@/common/voucher'
-import { lineAmount } from './amounts'
+import { isMissing, lineAmount, sameFigure } from './amounts'
 
 /** How many there are, as far as lines say it: by themselves, as gifts, in small units, and of those that were ordered. */
 const counts = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
@@ -27,6 +27,9 @@ export function mergeLines(
       for (const field of counts) {
         if (line[field] !== undefined) first[field] = $calculate.jia(first[field], line[field])
       }
+      // a new retail price is the goods', on whichever of its lines it was typed
+      const { salePrice, salePrice2 } = line
+      if (!isMissing(salePrice2) && !sameFigure(salePrice2, salePrice)) first.salePrice2 = salePrice2
     }
   }
   return merged

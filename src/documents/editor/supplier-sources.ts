@@ -51,7 +51,7 @@ export function fromOrders(
   const query = { supplierId, orgId, warehouseId, orderIds: orders.map(order => order.id).join(',') }
   const lines = read<GoodsLine[]>('voucher/purchaseVouchers/getPurchaseDetailByIds', query, byContent).then(ordered =>
     ordered?.map(line => {
-      const none = { purchaseCount: line.count, count: 0, amount: 0, salePrice2: line.salePrice }
+      const none = { purchaseCount: line.count, count: 0, totalCount: 0, amount: 0, salePrice2: line.salePrice }
       return { ...line, ...none, ...expected(line) }
     }),
   )

@@ -20,7 +20,7 @@ const order = sources({
     }),
   async take(orders) {
     const { merchantNo, warehouseNo } = orders[0] as VoucherHeader
-    const expected = ({ salePrice }: GoodsLine) => ({ totalCount: 0, deliveryAmount: 0, oldPrice: salePrice })
+    const expected = ({ salePrice }: GoodsLine) => ({ deliveryAmount: 0, oldPrice: salePrice })
     const change = await fromOrders(orders, {}, expected)
     return change && { ...change, header: { ...change.header, merchantNo, warehouseNo } }
   },

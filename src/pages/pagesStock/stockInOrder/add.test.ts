@@ -181,8 +181,8 @@ describe('against purchase orders', () => {
     expect(page.settingForm.supPriceSetting).toBe('STOCK_COST')
     expect(page.headerRows[0]!.value?.(page)).toBe(numbers.join('\n'))
     expect(page.tableData).toMatchObject([
-      { purchaseCount: 10, count: 0, price: 4, oldPrice: 4 },
-      { purchaseCount: 5, count: 0, price: 8, oldPrice: 8 },
+      { purchaseCount: 10, count: 0, totalCount: 0, price: 4, oldPrice: 4 },
+      { purchaseCount: 5, count: 0, totalCount: 0, price: 8, oldPrice: 8 },
     ])
 
     await page.saveOrder('NOAUDIT')

@@ -1,6 +1,10 @@
+import type { GoodsLine } from '@/common/voucher'
 import { pickSources, sourceOf, sources } from '@/documents/editor/source-documents'
 import { fromReceipt } from '@/documents/editor/supplier-sources'
 import { countAndAmount, day } from '@/lists/card-rows'
+
+/** What goes back is one quantity, as the screen tells it: gifts, and what came in small units, are the receipt's own. */
+const returned = ({ count }: GoodsLine) => ({ saleCount: count, giftCount: 0, totalCount: undefined })
 
 /** The receipt whose goods go back, at first all of them: it brings organisation, warehouse, supplier and goods. */
 export const stockIn = sources({
@@ -16,5 +20,5 @@ export const stockIn = sources({
       rows: [day('入库日期'), countAndAmount()],
       none: '请选择入库单据',
     }),
-  take: ([receipt]) => fromReceipt(receipt, 'SL_STORE_IN', { pays: 'nextMonth' }, line => ({ saleCount: line.count })),
+  take: ([receipt]) => fromReceipt(receipt, 'SL_STORE_IN', { pays: 'nextMonth' }, returned),
 })
