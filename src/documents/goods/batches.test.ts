@@ -152,6 +152,9 @@ test('with a batch goes what it has brought: its date, and its price, but not on
     { ...goods, count: '2', price: 2.3456 },
     // one of another document, whose price has followed its amount from quantity to quantity
     { ...goods, batchNo: 'P1', count: '7', price: '2.3471', ownPrice: 5 },
+    // one of them came to 2.35 before
+    { ...goods, batchNo: 'P1', count: '7', price: '2.35' },
+    { ...goods, batchNo: 'P1', batchStockCost: 5, count: '2', price: '4.99', amount: '9.98' },
   ]
   const header = { ...store, hasBatch: true, warehouseBatchOutWay: 'XJXC', batchOut: 'BO' }
   await page.apply({ header, lines, settings: { settingBatchOut: 'XZ', supPriceSetting: 'GOODS_FUTURE_PRICE' } })
@@ -162,6 +165,8 @@ test('with a batch goes what it has brought: its date, and its price, but not on
     { productTime: '', price: 2.3456 },
     { productTime: '2026-01-01', price: 2.3456 },
     { productTime: '', price: 5, amount: '35.00' },
+    { productTime: '', price: 4, amount: '28.00' },
+    { productTime: '', price: '4.99', amount: '9.98' },
   ]
   expect((await page.batches!.choose('CK', page.tableData))?.lines).toMatchObject(left)
   expect(linesMoved(page, '1113', '1111')).toMatchObject(left)

@@ -48,6 +48,19 @@ const sack = { ...goods, count: 1000, price: 0.1235, amount: 123.45, deliveryPri
 test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; gives: GoodsLine }>([
   { what: 'a wrong amount, and the price again', typed: [{ amount: '3', price: '5.6' }], gives: { amount: '11.20' } },
   {
+    what: 'nothing, and then more of them',
+    typed: [{ amount: '0', count: '12' }],
+    gives: { price: 0, amount: '0.00' },
+  },
+  {
+    what: 'an amount for goods that had no price, and then more of them',
+    line: { ...two, price: 0, amount: 0 },
+    typed: [{ amount: '10', count: '4' }],
+    gives: { price: '5.0000', amount: '20.00' },
+  },
+  { what: 'an amount, and then no other', typed: [{ amount: '10' }, { amount: '' }], gives: { price: '5.0000' } },
+  { what: 'an amount, and then no price', typed: [{ amount: '10', price: ['3', ''] }], gives: { price: '5.0000' } },
+  {
     what: 'nothing for the goods, then gifts',
     folder: 'pagesStock/stockInOrder',
     typed: [{ amount: '0', giftCount: '1', salePrice2: '8' }],

@@ -41,13 +41,24 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const line = this.goodMsg
     if (changed === 'price' || changed === 'amount') line.ownPrice = undefined
     if (this.smallUnit && changed === this.smallUnit) {
-      const count = fromSmallUnits(line[this.smallUnit], line.ratio)
-      if (count !== undefined) line.count = count
+      line.count = fromSmallUnits(line[this.smallUnit], line.ratio)
     }
     // a quantity that was emptied counts as none; where none was ever given there is nothing to work out
     if (line.count !== '' && !isSet(line.count)) return
     if (this.smallUnit && changed !== this.smallUnit) line[this.smallUnit] = smallUnits(line.count, line.ratio)
     this.changeAmount(changed)
+  }
+
+  /** A figure that is left empty is as it was: so many cost again what was typed for them before. */
+  protected override restore(): void {
+    const { goodMsg: line, held, focusKey } = this
+    if (!focusKey || isSet(line[focusKey])) return
+    super.restore()
+    const isSame = (field: LineField) => sameFigure(line[field], held[field])
+    for (const [count, price, amount] of this.costs) {
+      const isAsBefore = focusKey !== amount && toNumber(line[count]) !== 0 && isSame(count) && isSame(price)
+      if (isAsBefore && isSet(held[amount]) && !isSame(amount)) Object.assign(line, { [amount]: held[amount] })
+    }
   }
 
   /** What the line costs now, in cents. */
@@ -69,18 +80,20 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     for (const cost of this.costs) {
       const [count, price, amount] = cost
       if ([count, this.smallUnit, price].includes(changed)) Object.assign(this.goodMsg, { [amount]: this.worth(cost) })
-      else if (changed === amount && this.pricesAtOnce) this.changePrice(cost)
+      else if (changed === amount) this.changePrice(cost)
     }
   }
 
-  /** The price that a typed amount gives. The one from before comes back with what it makes. */
+  /** The price that a typed amount gives. The one from before comes back with what it makes. Free goods are free, however many. */
   private changePrice(cost: Cost): void {
     const { goodMsg: line, held, decimals } = this
     const [count, price, amount] = cost
     Object.assign(line, { [price]: held[price] })
-    if (!isSet(line[amount])) return
-    const tells = toNumber(line[count]) > 0 && money(line[amount]) !== this.worth(cost)
+    if (!isSet(line[amount]) || toNumber(line[count]) <= 0 || money(line[amount]) === this.worth(cost)) return
+    // a quantity that is typed next counts for goods that had no price, too
+    const tells = this.pricesAtOnce || toNumber(line[price]) === 0
     if (tells) Object.assign(line, { [price]: $calculate.chu(line[amount], line[count]).toFixed(decimals) })
+    else if (toNumber(line[amount]) === 0) Object.assign(line, { [price]: 0 })
   }
 
   override settle(): void {

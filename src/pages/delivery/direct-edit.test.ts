@@ -147,6 +147,12 @@ test('a line takes no more than its batch has, at what the batch has cost; who c
   const line = page.tableData[0]!
   await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8' })
   expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
+  // a refusal, and Enter again
+  Object.assign(page.settingForm, { voucherQualityPeriod: true })
+  const code = openLine(page, { ...line, goodsType: 'CODE', qualityPeriod: 30, productTime: '' })
+  await typeInto(code, 'amount', '8', 'enter')
+  code.goodMsg.productTime = '2026-12-01'
+  expect(await code.changeValue('enter')).toMatchObject({ amount: 0 })
 })
 
 test('goods are as old as their batch; of one without a date the user says it', async () => {

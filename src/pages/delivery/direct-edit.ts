@@ -5,7 +5,7 @@ import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { exceedsStock, stockInUnits } from '@/rules/amounts'
+import { exceedsStock, sameFigure, stockInUnits } from '@/rules/amounts'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
@@ -146,7 +146,6 @@ class DirectLine extends PricedPopup<DirectEdit> {
   readonly title = `设定${this.page.direction.word}数量`
   override readonly needsDate = true
   override readonly agrees = false
-  private typesAmount = false
 
   override start() {
     this.startPrice(this.goodMsg.deliveryPrice)
@@ -181,14 +180,17 @@ class DirectLine extends PricedPopup<DirectEdit> {
     return this.page.batches?.refuse(this.goodMsg) ?? super.refusal()
   }
 
-  /** Goods that only stand for a code are worth nothing by themselves. */
-  protected override readonly pricesAtOnce = this.goodMsg.goodsType !== 'CODE'
+  protected override readonly pricesAtOnce = true
+  private readonly isCode = this.goodMsg.goodsType === 'CODE'
   protected override recompute(changed: LineField) {
-    this.typesAmount = changed === 'amount'
-    super.recompute(changed)
+    if (!this.isCode || changed !== 'amount') super.recompute(changed)
   }
-  override settle() {
-    if (this.typesAmount && !this.pricesAtOnce) this.goodMsg.amount = 0
-    super.settle()
+  /** Goods that only stand for a code are worth nothing by themselves: another amount that is typed for them is none. */
+  protected override restore() {
+    super.restore()
+    if (!this.isCode || this.focusKey !== 'amount' || sameFigure(this.goodMsg.amount, this.held.amount)) return
+    this.goodMsg.amount = 0
+    // nor does a second Enter bring the old one back
+    this.before = 0
   }
 }
