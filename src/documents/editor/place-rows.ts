@@ -146,6 +146,8 @@ export interface WarehouseTerms extends Choice<WarehouseRow> {
   offered?: Parameters
   /** Whether its name tells how it keeps its locations. */
   marked?: boolean
+  /** The lines tell how much of their goods lies there: of another one that isn't known yet. */
+  tellsStock?: boolean
 }
 
 /**
@@ -161,6 +163,7 @@ export function warehouse(
     ask = ASK_WAREHOUSE,
     offered,
     marked = true,
+    tellsStock,
     ...choice
   }: WarehouseTerms = {},
 ): HeaderRow {
@@ -189,7 +192,8 @@ export function warehouse(
       }
       if (clears[clearsLines]) return { ask, lines: [], header }
       const lines = linesMoved(page, warehouseId, row.id)
-      return { header, ...(lines !== page.tableData && { lines }) }
+      if (lines === page.tableData) return { header }
+      return { header, lines: tellsStock ? lines.map(line => ({ ...line, stockCount: undefined })) : lines }
     },
   }
 }

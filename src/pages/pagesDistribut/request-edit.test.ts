@@ -123,14 +123,14 @@ test('Enter and a save wait for a late scheme; a wait that is given up sends not
   expect(await page.confirmEdit(line, -1)).toBe(false)
 })
 
-test('the same store again asks for its warehouse anew; before there are lines another centre keeps the store', async () => {
+test('the same store again changes nothing; before there are lines another centre keeps the store', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header, lines: [line] })
   const pick = (row: number, id: string) =>
     Promise.all([page.selectDkRow(page.headerRows[row]!), answer(SelectMerchant, { id, name: '机构' })])
   await pick(storeRow, '111')
-  expect([page.tableData.length, page.form.warehouseId]).toEqual([1, ''])
+  expect([page.tableData.length, page.form.warehouseId]).toEqual([1, '1111'])
   expect(await desk.requests(scheme)).toHaveLength(2)
 
   await page.apply({ header, lines: [] })

@@ -1,6 +1,5 @@
 import { DateHelper } from '@/common/date-helper'
 import { $http, contentOf, reading, settled } from '@/common/http'
-import { sameId } from '@/common/ids'
 import { countFormat, money, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -87,12 +86,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   }
 
   override async apply(change: Change) {
-    const { warehouseId } = this.form
     const applied = await super.apply(change)
-    // what is known of the store's stock was the former warehouse's
-    if (!sameId(this.form.warehouseId, warehouseId)) {
-      this.tableData = this.tableData.map(line => ({ ...line, stockCount: undefined }))
-    }
     if (applied && (change.header?.centreId || change.header?.merchantId)) this.readScheme()
     return applied
   }
@@ -152,11 +146,10 @@ export function requestRows(word: string, more: readonly HeaderRow[] = [], quiet
     organisation(`${word}门店`, {
       party: storeOf('组织机构'),
       clears: warehouseFields,
-      always: warehouseFields,
       ask: '切换门店后会清空商品、仓库,确定切换吗?',
       quiet: true,
     }),
-    warehouse(`${word}仓库`, { clearsLines: 'never', marked: false }),
+    warehouse(`${word}仓库`, { clearsLines: 'never', marked: false, tellsStock: true }),
     ...more,
     date('有效期至', 'validTime', { must: true }),
     shownOnly('配送状态', 'state', {

@@ -7,7 +7,7 @@ import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { amount, type Note, type PopupChoice, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { open } from '@/platform/dialogs'
-import { costOf, sum } from '@/rules/amounts'
+import { costOf, ifKnown, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
@@ -71,7 +71,7 @@ export abstract class CollectEdit extends DocumentEditMixin {
 export const collectedFor = (clearsLines: 'another' | 'never') => [
   text('单据摘要', 'title', { must: true }),
   organisation('采集机构'),
-  warehouse('采集仓库', { clearsLines, marked: false }),
+  warehouse('采集仓库', { clearsLines, marked: false, tellsStock: true }),
   handler(),
   date('采集日期'),
   remark,
@@ -113,7 +113,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
       quantity(`${word}数量`),
       price(`${word}单价`, 'price', { typed: own && Boolean(page.setting('UpdatePrice')), ...(!own && none) }),
       amount('金额小计', 'amount', { typed: own && Boolean(page.setting('UpdateAmount')), ...(!mode && none) }),
-      quantity('库存数量', 'stockCount', { typed: false, show: (count: unknown) => money(count) }),
+      quantity('库存数量', 'stockCount', { typed: false, show: count => ifKnown(count, money) }),
     ]
   }
 

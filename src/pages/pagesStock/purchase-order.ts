@@ -6,7 +6,7 @@ import { orderChecks, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { fromSmallUnits } from '@/rules/amounts'
+import { fromSmallUnits, ifKnown } from '@/rules/amounts'
 import { mergeLines } from '@/rules/merging'
 
 /** The editor of an order to a supplier, whether it is received once or again and again. */
@@ -50,7 +50,7 @@ const supplierFields = ['supplierId', 'supplierName', 'supplierNo'] as const
 /** Who orders, where to, from whom, and at what price. */
 export const orderedFrom = (terms?: SupplierTerms) => [
   organisation('订货机构', { clears: [...warehouseFields, ...handlerFields, ...supplierFields] }),
-  warehouse('订货仓库', { clearsLines: 'never', marked: false }),
+  warehouse('订货仓库', { clearsLines: 'never', marked: false, tellsStock: true }),
   supplier(terms),
   handler(),
   priceSetting('订货单价'),
@@ -63,9 +63,9 @@ class PurchaseOrderLine extends PurchaseLine<PurchaseOrder> {
 
   fields() {
     const { purchaseOrderUpdatePrice, purchaseOrderUpdateAmount } = this.page.settingForm
-    const inStock = (count: unknown) => (this.smallUnit && fromSmallUnits(count, this.goodMsg.ratio)) ?? count
+    const inStock = (count: unknown) => countFormat(this.smallUnit ? fromSmallUnits(count, this.goodMsg.ratio) : count)
     return [
-      quantity('库存数量', 'stockCount', { typed: false, show: (count: unknown) => countFormat(inStock(count)) }),
+      quantity('库存数量', 'stockCount', { typed: false, show: count => ifKnown(count, inStock) }),
       quantity('订货数量'),
       price('订货单价', 'price', { typed: Boolean(purchaseOrderUpdatePrice) }),
       amount('金额小计', 'amount', { typed: Boolean(purchaseOrderUpdateAmount) }),

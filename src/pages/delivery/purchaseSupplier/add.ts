@@ -77,7 +77,12 @@ export default class SupplierOrder extends SupplierDocumentEdit {
       party: served,
       clears: [...warehouseFields, ...handlerFields, 'supplierId', 'supplierName', 'supplierNo'],
     }),
-    warehouse('订货仓库', { fields: ['warehouseId', 'warehouseName'], clearsLines: 'never', marked: false }),
+    warehouse('订货仓库', {
+      fields: ['warehouseId', 'warehouseName'],
+      clearsLines: 'never',
+      marked: false,
+      tellsStock: true,
+    }),
     supplier({
       basis: 'purchasePrice',
       pays: 'never',

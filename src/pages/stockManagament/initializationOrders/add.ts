@@ -1,7 +1,9 @@
-import type { LineOperation } from '@/common/voucher'
+import { sameId } from '@/common/ids'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachments, handler, oneOf, remark, text, untilNumbered } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
+import { withoutPlace } from '@/rules/locations'
 import { StockInEdit, workedOut } from '../stock-edit'
 import { StockInitLine } from './controlGood'
 
@@ -34,6 +36,13 @@ export default class StockInit extends StockInEdit {
 
   protected override lookupScope() {
     return { 'page.size': 10, hasStock: true }
+  }
+
+  /** A code is looked up wherever the goods lie by now; the stock that is entered lies in the document's own warehouse. */
+  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
+    const { warehouseId, warehouseName } = this.form
+    const isElsewhere = item.warehouseId && !sameId(item.warehouseId, warehouseId)
+    return isElsewhere ? { ...withoutPlace(item), warehouseId, warehouseName } : item
   }
 
   override control(operation: LineOperation) {

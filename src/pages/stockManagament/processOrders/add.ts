@@ -3,7 +3,7 @@ import { idKey, sameId } from '@/common/ids'
 import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { batchOut, date, type HeaderRow, handler, remark, untilNumbered } from '@/documents/editor/header-rows'
+import { batchOut, date, emptied, type HeaderRow, handler, remark, untilNumbered } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
@@ -14,8 +14,9 @@ import { SelectGoods, SelectStockLocation } from '@/select-model'
 import { workedOut } from '../stock-edit'
 import { MaterialLine } from './controlGood'
 
+const locationFields: readonly (keyof VoucherHeader)[] = ['locationId', 'locationName', 'locationNo']
 /** Where the finished goods goes; it loses its location with its warehouse. */
-const placeFields: readonly (keyof VoucherHeader)[] = [...warehouseFields, 'locationId', 'locationName', 'locationNo']
+const placeFields = [...warehouseFields, ...locationFields]
 
 const finishedGoods: HeaderRow = {
   label: '成品商品',
@@ -27,7 +28,9 @@ const finishedGoods: HeaderRow = {
     const row = await open(SelectGoods, { merchantId: page.form.merchantId, searchForm })
     if (!row) return undefined
     const { goodsId, goodsItemId, no: goodsNo, name: goodsName, code: goodsCode, spec: goodsSpec, unit } = row
-    return { header: { goodsId, goodsItemId, goodsNo, goodsName, goodsCode, goodsSpec, unit } }
+    // another goods lies elsewhere
+    const left = sameId(goodsId, page.form.goodsId) ? {} : emptied(...locationFields)
+    return { header: { ...left, goodsId, goodsItemId, goodsNo, goodsName, goodsCode, goodsSpec, unit } }
   },
 }
 

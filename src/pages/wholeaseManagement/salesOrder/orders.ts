@@ -3,6 +3,7 @@ import { sameId } from '@/common/ids'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type SourceRef, sources } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
+import { withoutPlace } from '@/rules/locations'
 import type { NamedRow } from '@/select-model'
 import { pickDocuments } from '../sources'
 import { salesmanOf, WholesaleEdit } from '../wholesale-edit'
@@ -55,6 +56,8 @@ export const orders = sources({
     const other =
       !sameId(customer.id, customerId) && page instanceof WholesaleEdit && (await page.readPlan(customer.id))
     if (other === undefined) return undefined
+    // what was ordered from another warehouse lies somewhere else in this one
+    const isElsewhere = picked.some(order => order.warehouseId && !sameId(order.warehouseId, warehouse.id))
     return (
       place && {
         header: {
@@ -77,7 +80,7 @@ export const orders = sources({
           purchaseVoucherIds: picked.map(({ id }) => String(id)),
           purchaseVoucherNos: picked.map(({ no }) => no),
         },
-        lines: lines.map(line => ({ ...line, purchaseCount: line.count })),
+        lines: lines.map(line => ({ ...(isElsewhere ? withoutPlace(line) : line), purchaseCount: line.count })),
       }
     )
   },
