@@ -70,7 +70,7 @@ test('an organisation that may not be taken changes nothing, whatever hangs on i
   await page.init()
   await page.apply({ header: { merchantId: 111 as never, warehouseId: '1111' }, lines: [{ goodsId: '1' }] })
   const refuses = async ({ id }: { id: string }) => (id === '112' ? '该门店未设置配送方案' : undefined)
-  const store = organisation('直配门店', { party: storeOf('直配门店'), always: ['warehouseId'], refuses })
+  const store = organisation('直配门店', { party: storeOf('直配门店'), refuses })
   await Promise.all([page.selectDkRow(store), answer(SelectMerchant, { id: '112', name: '南站店' })])
   expect([overlay.toast, page.form.merchantId, page.form.warehouseId, page.tableData.length]).toEqual([
     '该门店未设置配送方案',
@@ -79,5 +79,5 @@ test('an organisation that may not be taken changes nothing, whatever hangs on i
     1,
   ])
   await Promise.all([page.selectDkRow(store), answer(SelectMerchant, { id: '111', name: '人民路店' })])
-  expect([page.form.merchantName, page.form.warehouseId, page.tableData.length]).toEqual(['人民路店', '', 1])
+  expect([page.form.merchantName, page.form.warehouseId, page.tableData.length]).toEqual(['人民路店', '1111', 1])
 })

@@ -41,8 +41,6 @@ interface OrganisationTerms extends Choice<OrganisationRow> {
   /** What hangs on the organisation, besides the lines: it goes when another one is chosen. */
   clears?: readonly Field[]
   ask?: string
-  /** Emptied by any choice, even of the same one. */
-  always?: readonly Field[]
   /** Another one is taken like the first: nothing hangs on it. */
   free?: boolean
   /**
@@ -59,7 +57,6 @@ export function organisation(
     party: { id, name, after, offered } = itself,
     clears = [...warehouseFields, ...handlerFields],
     ask = ASK_ORGANISATION,
-    always = [],
     free,
     quiet,
     ...choice
@@ -84,7 +81,7 @@ export function organisation(
             lines: [],
             header: { ...emptied(...clears), ...taken },
           }
-        : { header: { ...emptied(...always), ...taken } }
+        : { header: taken }
     },
   }
 }

@@ -83,10 +83,11 @@ export abstract class SuppliedLine extends PurchaseLine<SuppliedEdit> {
 
 /** Lets the user choose one approved document of the header's supplier, store and warehouse. */
 export const pickSupplied = (
-  { supplierId, merchantId, warehouseId }: VoucherHeader,
+  header: VoucherHeader,
   {
     store,
     rows = [],
+    chosen,
     ...kind
   }: {
     voucherType: string
@@ -101,7 +102,14 @@ export const pickSupplied = (
     ...kind,
     priceKind: 'DELIVERY_PRICE',
     none: '请选择订货单据',
-    query: { state: 'AUDIT', supplierId, warehouseId, [store]: merchantId },
+    query: {
+      state: 'AUDIT',
+      supplierId: header.supplierId,
+      warehouseId: header.warehouseId,
+      [store]: header.merchantId,
+    },
+    // one that isn't listed any more brings what the header has from it
+    chosen: chosen.map(one => ({ ...header, ...one })),
     fields: [documentNo('keyword')],
     rows: [
       ...rows,

@@ -108,8 +108,8 @@ test('another organisation takes the lines and the warehouse; opening stock keep
     const [organisation] = page.headerRows
     const choose = (id: string) => [page.selectDkRow(organisation as HeaderRow), answer(SelectMerchant, { id })]
     await Promise.all(choose('111'))
-    // the same one again: opening stock has its warehouse chosen anew
-    expect([page.tableData.length, page.form.warehouseId]).toEqual([1, handler ? '' : '1111'])
+    // the same one again
+    expect([page.tableData.length, page.form.warehouseId]).toEqual([1, '1111'])
     await Promise.all([...choose('112'), say(true)])
     expect([page.tableData.length, page.form.warehouseId, page.form.purchaseId]).toEqual([0, '', handler])
   }

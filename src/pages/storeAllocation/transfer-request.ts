@@ -52,11 +52,7 @@ const scheme: HeaderRow = {
 export const requestRows = (receiver: HeaderRow): readonly HeaderRow[] => [
   receiver,
   warehouse('调入仓库', { fields: inWarehouseFields, clearsLines: 'never', marked: false }),
-  organisation('调出机构', {
-    party: sender,
-    clears: [...outWarehouseFields, ...schemeFields],
-    always: outWarehouseFields,
-  }),
+  organisation('调出机构', { party: sender, clears: [...outWarehouseFields, ...schemeFields] }),
   warehouse('调出仓库', {
     owner: 'outMerchantId',
     fields: outWarehouseFields,
@@ -76,10 +72,7 @@ export const requestRows = (receiver: HeaderRow): readonly HeaderRow[] => [
 export class TransferRequest extends TransferEdit {
   override readonly zeroTitle: string = '申请'
   readonly headerRows = requestRows(
-    organisation('调入机构', {
-      clears: [...inWarehouseFields, ...schemeFields, ...senderFields],
-      always: inWarehouseFields,
-    }),
+    organisation('调入机构', { clears: [...inWarehouseFields, ...schemeFields, ...senderFields] }),
   )
 
   override readonly pickerType: string = 'BRANCH_TRANSFER'

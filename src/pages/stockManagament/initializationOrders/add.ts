@@ -17,7 +17,7 @@ export default class StockInit extends StockInEdit {
   override readonly numbers = workedOut
 
   readonly headerRows = untilNumbered([
-    organisation('初始机构', { clears: warehouseFields, always: warehouseFields }),
+    organisation('初始机构', { clears: warehouseFields }),
     warehouse('初始仓库'),
     kind,
     handler(),

@@ -63,7 +63,7 @@ export default class GoodsProcess extends DocumentEditMixin {
 
   readonly headerRows = [
     ...untilNumbered([
-      organisation('组织机构', { clears: placeFields, always: placeFields }),
+      organisation('组织机构', { clears: placeFields }),
       warehouse('成品仓库', { fields: placeFields }),
       batchOut,
       finishedGoods,

@@ -5,7 +5,7 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
-import { SelectMerchant, SelectWarehouse } from '@/select-model'
+import { SelectWarehouse } from '@/select-model'
 import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
 import type Transfer from './add'
 import type { TransferLine } from './controlGood'
@@ -50,9 +50,6 @@ test('goods are moved to another warehouse; each new one clears the lines after 
   ])
   expect(page.form).toMatchObject({ transferOutId: '1113', hasBatch: true, transferInId: '1112', orderId: '' })
   expect([page.tableData.length, page.batches.has()]).toEqual([0, true])
-
-  await Promise.all([pick(page, '调拨机构'), answer(SelectMerchant, { id: '111', name: '人民路店' })])
-  expect(page.form).toMatchObject({ merchantId: '111', transferOutId: '', transferInId: '', purchaseId: '3001' })
 })
 
 test('the two warehouses change places while there are no lines', async () => {

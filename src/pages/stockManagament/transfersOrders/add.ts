@@ -32,10 +32,7 @@ export default class Transfer extends StockOutEdit {
   override readonly sourceFields = ['orderId', 'orderName'] as const
 
   readonly headerRows = [
-    organisation('调拨机构', {
-      clears: [...outFields, ...inFields, ...handlerFields],
-      always: [...outFields, ...inFields],
-    }),
+    organisation('调拨机构', { clears: [...outFields, ...inFields, ...handlerFields] }),
     side('调出仓库', outFields, 'transferInId'),
     batchOut,
     side('调入仓库', inFields, 'transferOutId'),

@@ -8,9 +8,7 @@ import { inWarehouseFields, requestRows, schemeFields, TransferRequest } from '.
 /** The store that is asked reads the application, and may put its quantities right. */
 export default class TransferHandling extends TransferRequest {
   override readonly headerRows = requestRows(
-    untilNumbered([
-      organisation('调入机构', { clears: [...inWarehouseFields, ...schemeFields], always: inWarehouseFields }),
-    ])[0]!,
+    untilNumbered([organisation('调入机构', { clears: [...inWarehouseFields, ...schemeFields] })])[0]!,
   )
 
   /** Only approved ones come here: the state would say nothing. */
