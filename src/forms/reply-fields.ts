@@ -16,10 +16,11 @@ export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
 
 const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
 
-/** Settings arrive as texts: those that read as numbers or as yes and no become that. */
+/** Settings arrive as texts: those that read as numbers or as yes and no become that, and an empty one says nothing. */
 export function parseSettings(settings: Record<string, unknown>): VoucherSettings {
   const read = (value: unknown) => {
     if (typeof value !== 'string') return value
+    if (value === '') return undefined
     if (value === 'true') return true
     if (value === 'false') return false
     if (NUMBER.test(value)) return Number(value)

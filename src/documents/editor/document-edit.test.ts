@@ -452,7 +452,7 @@ test('a choice of the header becomes its key with its text beside it; another re
   expect(flattenEnums(header)).toEqual({ batchOut: 'CK', batchOutText: '按仓库配置', file: { key: 'a.jpg' } })
 })
 
-test('settings become what their texts read as', () => {
+test('settings become what their texts read as; an empty one is missing', () => {
   const texts = { a: '+01.50', b: '.5', c: '1e3', d: 'true', e: 'false', f: 'BO', g: '' }
-  expect(parseSettings(texts)).toEqual({ ...texts, a: 1.5, b: 0.5, c: 1000, d: true, e: false })
+  expect(parseSettings(texts)).toEqual({ a: 1.5, b: 0.5, c: 1000, d: true, e: false, f: 'BO' })
 })

@@ -8,6 +8,7 @@ import { centre, organisation, type Party, storeOf, warehouse, warehouseFields }
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { inSmallUnits } from '@/documents/goods/small-units'
+import { parseSettings } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
 import { ifKnown, smallUnits } from '@/rules/amounts'
 
@@ -59,8 +60,8 @@ export abstract class RequestEdit extends DocumentEditMixin {
       if (this.scheme !== scheme) return
       this.scheme = undefined
       const settings = contentOf(reply)?.scheme?.settings
-      const rules = parseJson<{ validStockCountSubmitRequireOrder?: unknown }>(settings)
-      if (rules) this.unlimited = Boolean(rules.validStockCountSubmitRequireOrder)
+      const rules = parseJson<Record<string, unknown>>(settings)
+      if (rules) this.unlimited = Boolean(parseSettings(rules).validStockCountSubmitRequireOrder)
     })
     this.scheme = scheme
   }

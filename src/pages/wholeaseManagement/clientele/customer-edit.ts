@@ -3,6 +3,7 @@ import { sameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import { type Enumerated, keyOf } from '@/common/voucher'
+import { parseSettings } from '@/forms/reply-fields'
 import { open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
@@ -83,7 +84,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
   protected take({ formData = {}, optionData = {}, settings }: RecordReply<CustomerForm>) {
     const { options, isNew } = this
     this.options = { ...options, ...optionData }
-    this.autoNo = Boolean(settings?.customerAutoNo)
+    this.autoNo = Boolean(parseSettings(settings ?? {}).customerAutoNo)
     this.hasAccount = Boolean(formData.account)
     const { planList = [], areaList = [] } = this.options
     const areaName = areaList.find(({ id }) => sameId(id, formData.areaId))?.name ?? formData.areaName
