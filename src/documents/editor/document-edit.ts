@@ -1,3 +1,4 @@
+import { DateHelper, today } from '@/common/date-helper'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import {
@@ -172,9 +173,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const { state = form.state, stateText = form.stateText, confirmState = form.confirmState } = this.form
     return { ...form, state, stateText, confirmState }
   }
-  /** Goes on with what was entered in an earlier visit. */
+  /** The header's last day, where a new document begins with one. */
+  readonly endsOn: 'expireAt' | 'validityTime' | 'validTime' | undefined
+  /** Goes on with what was entered in an earlier visit. A last day that has gone by since is that of a new document. */
   takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    this.form = { ...this.form, ...this.asItStands(form) }
+    const { endsOn, form: begun } = this
+    this.form = { ...begun, ...this.asItStands(form) }
+    const isOver = endsOn && !this.selectId && new DateHelper(form[endsOn]).isBefore(today())
+    if (isOver) this.form[endsOn] = begun[endsOn]
     this.tableData = lines
     this.unconfirmed = unconfirmed
     this.hasEntry = lines.length === 0

@@ -22,6 +22,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   protected abstract limit(line: GoodsLine): number | undefined
 
   override readonly nextLabel = '下一步： 录入单据明细'
+  override readonly endsOn = 'validTime'
   override readonly exceptionGoods = 'close'
   override readonly searchForm = {
     hasDelivery: true,

@@ -66,6 +66,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   override readonly titleList = ['商品信息/数量', '单价', '金额小计'] as const
   override readonly nextLabel = '下一步： 录入单据明细'
   override readonly zeroTitle = '订货'
+  override readonly endsOn = 'validityTime'
   readonly fetchHint = '请选择供应商和订货仓库后操作'
   override readonly numbers = ['count', 'amount', 'deliveryAmount'] as const
   override readonly sourceFields = ['orderId', 'orderNo', 'orderName'] as const

@@ -51,6 +51,7 @@ export default class GoodsCode extends DocumentEditMixin {
   override readonly zeroTitle = '折扣码'
   override readonly prints = true
   override readonly leavesToHeader = true
+  override readonly endsOn = 'expireAt'
   override readonly searchForm = {}
 
   readonly headerRows = [

@@ -4,6 +4,7 @@ import { orderedFrom, PurchaseOrder } from '../purchase-order'
 /** Goods ordered from a supplier, to be received by a day that the order names. */
 export default class StockBookingOrder extends PurchaseOrder {
   override readonly searches = true
+  override readonly endsOn = 'validityTime'
   readonly smallUnit = 'totalCount'
 
   readonly headerRows = [...orderedFrom(), date('订货日期'), date('有效日期', 'validityTime'), remark, attachments]

@@ -26,6 +26,7 @@ const HOLDS = 7
 /** What a wholesale customer orders. Nothing leaves the warehouse yet: neither batches nor locations are named. */
 export default class WholesaleOrder extends WholesaleEdit {
   override readonly zeroTitle = '订货'
+  override readonly endsOn = 'validTime'
   override readonly titleList = ['商品信息/数量/赠送数量', '单价', '小计金额'] as const
   override readonly sourceFields = ['originId', 'originNo'] as const
   override readonly searchForm = { searchBar: true, noState: 'DISABLED,STOPSALE', returnStock: true }
