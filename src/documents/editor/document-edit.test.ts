@@ -125,7 +125,7 @@ test('a saved document whose sources are chosen again becomes a new one, and nob
   const first = page.selectId
   await page.apply({ lines: [] })
   expect(page.form).toMatchObject({ orderInfos: [], orderId: '' })
-  await page.apply({ header: { id: '', no: '' }, lines: [soap] })
+  await Promise.all([page.apply({ header: { id: '', no: '' }, lines: [soap] }), say(true)])
   await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await page.saveOrder('NOAUDIT')
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])

@@ -103,12 +103,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** The only way in which a choice changes the document. */
   async apply(change: Change): Promise<boolean> {
-    if (change.ask && !(await ask(change.ask))) return false
+    // the saved one stays as it is, beside the new one
+    const isAnother = this.selectId !== '' && change.header?.id === ''
+    const question = isAnother ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?` : change.ask
+    if (question && !(await ask(question))) return false
     if (change.lines) this.tableData = change.lines
     if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())
     if (change.header) Object.assign(this.form, change.header)
-    // a header that has lost its id is that of a new document
-    if (change.header?.id === '') this.selectId = ''
+    if (isAnother) this.selectId = ''
     if (change.settings) Object.assign(this.settingForm, change.settings)
     // settings are the screen's own: a save sends none of them
     if (change.header || change.lines) this.edited()

@@ -111,7 +111,7 @@ test('goods come back from a sale into their batches, at its prices; another cus
   })
 
   const { picked } = await choose(page, '销售单', SelectDocuments, [await approved('SL_WHOLESALE_SALE')])
-  expect(await say(false)).toBe('切换单据后会重新查询，是否确认切换?')
+  expect(await say(false)).toBe(`单据${page.form.no}会保留上次保存的内容，并另建新单据，是否继续?`)
   await picked
   await (await choose(page, '大客户', SelectClientele, { id: '5001', no: 'K0001', name: '人民路饭店' })).picked
   const { saleVoucherId, saleVoucherNo } = page.form
