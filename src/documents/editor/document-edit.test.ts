@@ -315,9 +315,35 @@ test('an audit in several steps: the log takes the decision, a rejected document
   expect([rejected.state, rejected.form.state]).toEqual(['3', 'REJECT'])
   expect((await desk.requests('/audit')).at(-1)?.body.refuseReason).toBe('数量不对')
   const recall = rejected.saveOrder('AUDIT')
-  expect(await say(true)).toBe('是否确认召回该单据?')
+  expect(await say(true)).toBe('驳回原因：数量不对。是否确认召回该单据?')
   await recall
   expect([rejected.state, rejected.form.state, overlay.toast]).toEqual(['1', 'NOAUDIT', '未审核'])
+})
+
+test('a colleague’s step counts for who has the document open: whose turn it is, and that it was recalled', async () => {
+  const { selectId: id } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  const view = async () => {
+    const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
+    await page.init()
+    return page
+  }
+  const press = (page: OtherIn) => page.bar()[1]?.run()
+  const inReview = { content: { voucher: { state: { key: 'REVIEW', text: '审核中' } }, isNextAudit: false } }
+  await desk.order('on', { path: '/update', reply: inReview, merge: true })
+  const third = await view()
+  await desk.order('on', {
+    path: '/update',
+    reply: { content: { ...inReview.content, isNextAudit: true } },
+    merge: true,
+  })
+  const [, { hasAudit }] = await Promise.all([press(third), answer(AuditLogs)])
+  expect(hasAudit).toBe(true)
+
+  await Promise.all([press(await view()), answer(AuditLogs, { state: 2, refuseReason: '数量不对' })])
+  const [one, other] = [await view(), await view()]
+  await Promise.all([press(one), say(true)])
+  await Promise.all([press(other), say(true)])
+  expect([overlay.toast, other.form.state]).toEqual(['只有被驳回的单据可以召回', 'NOAUDIT'])
 })
 
 test('exception goods stop a save: new master data and clearing act on every line of a goods', async () => {

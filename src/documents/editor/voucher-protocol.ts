@@ -209,11 +209,16 @@ export abstract class VoucherProtocol extends Edit {
     return id && !sameId(id, this.endedTask) ? id : undefined
   }
 
+  /** Whose decision is next, after which others. */
+  private takeTurn({ isMultiAudit, isNextAudit, auditLogs }: VoucherLoadReply): void {
+    this.isMultiAudit = Boolean(isMultiAudit)
+    this.isNextAudit = Boolean(isNextAudit)
+    this.auditLogs = auditLogs ?? []
+  }
+
   private take(content: VoucherLoadReply, happening: Happening): void {
     this.orderPrefix = content.orderPrefix ?? ''
-    this.isMultiAudit = Boolean(content.isMultiAudit)
-    this.isNextAudit = Boolean(content.isNextAudit)
-    this.auditLogs = content.auditLogs ?? []
+    this.takeTurn(content)
     if (content.optionData) this.options = content.optionData
     if (content.settings) this.settingForm = parseSettings(content.settings)
     this.takeHeader(flattenEnums(content.voucher ?? {}))
@@ -258,8 +263,13 @@ export abstract class VoucherProtocol extends Edit {
     }
     const header = now?.details && now.voucher && flattenEnums(now.voucher)
     if ((header || isRefused(reply)) && !(await this.staysOpen(header))) return undefined
-    if (!header) tellFailure(reply, '保存失败', 3000)
-    return header && now
+    if (!now || !header) {
+      tellFailure(reply, '保存失败', 3000)
+      return undefined
+    }
+    // between two steps a document stays in review, whoever has decided meanwhile
+    this.takeTurn(now)
+    return now
   }
 
   /** Looks a stored document up before anything is asked or sent: nobody writes over, or approves, what he hasn't seen. */
@@ -382,12 +392,18 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Takes a rejected document back, to be edited again. */
   async callbackOrder(): Promise<void> {
-    if (!(await ask('是否确认召回该单据?'))) return
+    // nowhere else could he read why it was rejected
+    const time = ({ updateAt = '' }: AuditLogEntry) => updateAt
+    const last = [...this.auditLogs].sort((one, other) => time(one).localeCompare(time(other))).pop()
+    const reason = last?.refuseReason ? `驳回原因：${last.refuseReason}。` : ''
+    if (!(await ask(`${reason}是否确认召回该单据?`))) return
     const reply = await sending('召回中...', () =>
       $http.post(`voucher/vouchers/${this.selectId}/callback`, { voucherType: this.voucherType }),
     )
     if (this.left) return
     if (isRefused(reply)) {
+      // a colleague may have been quicker
+      await this.init()
       tellFailure(reply, '召回失败')
       return
     }
