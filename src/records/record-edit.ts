@@ -138,8 +138,11 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     this.unsaved = true
   }
 
+  /** The row that is being typed into: what follows on its value comes once it is left. */
+  typing = ''
   /** Takes what was entered in a row. */
   enter(row: FormRow<this>, value: unknown): void {
+    this.typing = row.field
     if (row.write) row.write(this, value)
     else this.set({ [row.field]: value } as Partial<Form>)
   }

@@ -14,6 +14,8 @@ interface Work {
   before: readonly Said[]
   /** The secrets that he has typed, by their fields alone. */
   forgotten: readonly string[]
+  /** The row that he was typing into. */
+  typing?: string
 }
 
 /**
@@ -45,7 +47,7 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     if (!page.unconfirmed && fields.length === 0) return undefined
     const typed = Object.keys(all).filter(field => !(field in form) && all[field])
     const before = [...page.known, said].map(one => Object.fromEntries(fields.map(field => [field, one[field]])))
-    return { form, own, before, forgotten: [...forgotten, ...typed] }
+    return { form, own, before, forgotten: [...forgotten, ...typed], typing: page.typing }
   }
 
   protected showKept({ form, own }: Work): Promise<unknown> {
@@ -57,11 +59,14 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     // what earlier versions of the app have kept is no list, and asked about
     return selectId && isOvertaken(Object.keys({ ...form, ...own }), said, [before].flat()) ? CHANGED : undefined
   }
-  protected takeUp({ form, own, unconfirmed, forgotten = [] }: Work & { unconfirmed: boolean }): void {
+  protected takeUp({ form, own, unconfirmed, forgotten = [], typing }: Work & { unconfirmed: boolean }): void {
     Object.assign(this.page, own, { unconfirmed, forgotten })
     // what was kept has been seen already
     this.page.given.clear()
     this.page.set(form)
+    // he has left that row by now
+    const row = this.page.rows.find(({ field }) => field === typing)
+    row?.left?.(this.page as never)
     this.page.askAgain()
   }
 }
