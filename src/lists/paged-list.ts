@@ -111,43 +111,50 @@ export class PagedList<Row> extends Behaviour {
   async reload(stays = false): Promise<void> {
     const pages = stays ? Math.min(Math.max(this.page, 1), MOST_PAGES) : 1
     this.stays = stays
-    this.search++
-    this.page = 0
-    const { search } = this
+    const search = ++this.search
     // by its end the next page may be on its way already
-    const answered = await reading(this.maskText, () => this.load(pages).then(() => true))
+    const answered = await reading(this.maskText, () => this.load(1, pages).then(() => true))
     if (answered || search !== this.search) return
-    // the user has given it up; what was found before isn't what he looks for now
+    // the user has given it up
     this.search++
-    this.fail('请求失败', stays ? this.rows : [])
+    this.fail('请求失败', 1)
   }
-  private fail(reason: string, rows: readonly Row[]): void {
-    this.rows = rows
-    if (rows.length === 0) {
+
+  /** What was found before isn't what another search looks for. Who asks for the same again keeps it, and his place in it. */
+  private fail(reason: string, page: number): void {
+    this.lacksFirst = page === 1
+    if (this.lacksFirst && !this.stays) {
+      this.rows = []
+      this.page = 0
       this.total = 0
       this.sums = undefined
     }
     this.failure = reason
     this.status = 'failed'
   }
+  /** Whether it is the list itself that didn't come, and not a further page. */
+  private lacksFirst = false
+
+  /** Asks again for what didn't come. */
+  async again(): Promise<void> {
+    await (this.lacksFirst ? this.reload(this.stays) : this.more())
+  }
 
   /** Asks for the next page, or again for one that failed. */
   async more(): Promise<void> {
-    if (this.status === 'loadmore' || this.status === 'failed') await this.load()
+    if (this.status === 'loadmore' || this.status === 'failed') await this.load(this.page + 1)
   }
 
-  private async load(pages = 1): Promise<void> {
+  private async load(page: number, pages = 1): Promise<void> {
     const search = this.search
-    const page = this.page + 1
     this.status = 'loading'
     const reply = await this.fetchPages(page, pages)
     if (search !== this.search) return
-    const earlier = page === 1 ? [] : this.rows
     if ('failure' in reply) {
-      this.fail(reply.failure, earlier)
+      this.fail(reply.failure, page)
       return
     }
-    this.rows = joined(earlier, reply.rows)
+    this.rows = joined(page === 1 ? [] : this.rows, reply.rows)
     this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
     this.total = reply.total ?? (page === 1 ? 0 : this.total)
     this.page = page + pages - 1

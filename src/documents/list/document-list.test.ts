@@ -5,16 +5,18 @@ import type { DocumentRow } from '@/common/voucher'
 import { currentOwner, listDraft } from '@/forms/drafts'
 import { acceptance } from '@/lists/card-rows'
 import { currentScreen } from '@/platform/navigation'
-import { overlay } from '@/platform/overlay'
+import { overlay, toastSuccess } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type Option, SelectCustomer } from '@/select-model'
 import { documentNo, optionField } from '@/select-model/search-fields'
 import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { useKeptTexts } from '@/testing/kept-texts'
 import * as parts from '../../../office/parts.ts'
 import { DocumentListMixin, kindOf, type List } from './document-list'
 import { amountTotal, audited, countTotal, noAudit } from './list-kind'
 
 const desk = useDesk()
+useKeptTexts()
 
 async function openList(kind = {}) {
   const page = new DocumentListMixin(openScreen('/pages/stockManagament/otherIn/index'), {
@@ -101,6 +103,14 @@ test('a refused or lost page says so, keeps what was there and can be asked for 
   await page.list.more()
   expect((await asked()).map(({ query }) => query['page.pn'])).toEqual(['1', '2', '2', '2'])
   expect(new Set(numbers(page)).size).toBe(page.list.rows.length)
+
+  // nor does a look at the same again that fails cover up what has just been told
+  await desk.order('on', { path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
+  const { length } = page.list.rows
+  toastSuccess('保存成功')
+  await page.list.reload(true)
+  expect(page.list).toMatchObject({ status: 'failed', failure: '库存服务繁忙', rows: { length } })
+  expect(overlay.toast).toBe('保存成功')
 
   // what no longer fits the search is not left standing
   await desk.order('on', { path: 'voucher/vouchers', body: '<html>' })
