@@ -44,20 +44,22 @@ export async function signIn(
   if (!address) await expect(page.getByText('常用功能')).toBeVisible()
 }
 
-/** Waits until the unsaved work that the device keeps says this, be it its entry in the list: whoever closes the app loses nothing then. */
+/** Waits until the unsaved work that the device keeps says this, be it in its entry in the list: whoever closes the app loses nothing then. */
 export const untilKept = (page: Page, text: RegExp) =>
   expect.poll(() => page.evaluate(readKept), { message: `${text} is kept` }).toMatch(text)
 
 /** In the page: the kept texts, once the list names them. */
-const readKept = () =>
-  new Promise<string>((resolve, reject) => {
-    const listed = localStorage.getItem('drafts')
-    if (!listed || listed === '[]') return resolve('')
+async function readKept(): Promise<string> {
+  // who opens it before the app does makes an empty one
+  if (!(await indexedDB.databases()).some(({ name }) => name === 'work')) return ''
+  const texts = await new Promise<string>((resolve, reject) => {
     const opening = indexedDB.open('work')
     opening.onerror = () => reject(opening.error)
     opening.onsuccess = () => {
       const reading = opening.result.transaction('records').objectStore('records').getAll()
-      reading.onsuccess = () => resolve([listed, ...reading.result].join())
+      reading.onsuccess = () => resolve(reading.result.join())
       opening.result.close()
     }
   })
+  return texts.includes('"owner"') ? texts : ''
+}

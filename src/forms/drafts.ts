@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import { userInfo } from '@/common/session'
 import { keptTexts } from '@/platform/kept-texts'
 import { parseJson, storage } from '@/platform/storage'
@@ -19,12 +20,10 @@ export interface Draft {
   unconfirmed: boolean
 }
 
-const KEY = 'drafts'
-
-function all(): Draft[] {
-  const stored = storage.getJson<Draft[]>(KEY)
-  return Array.isArray(stored) ? stored : []
-}
+/** All that is known of. It lies beside the work itself: plain storage loses its last minute where the app ends without notice. */
+const known = shallowRef<readonly Draft[]>([])
+const entryOf = (id: string) => `drafts/${id}`
+const others = (id: string) => known.value.filter(draft => draft.id !== id)
 
 export const currentOwner = (): string => {
   const { merchantId, id, username } = userInfo()
@@ -33,27 +32,35 @@ export const currentOwner = (): string => {
 
 /** What the signed-in user has not saved in one of these editors, the last first. */
 export const draftsOf = (...paths: readonly string[]): Draft[] =>
-  all().filter(
+  known.value.filter(
     ({ path, owner }) => owner === currentOwner() && paths.some(of => path === of || path.startsWith(`${of}?`)),
   )
 
-/** Lists unsaved work. Where the plain storage is full, its entry lies beside the work itself. */
-export async function listDraft(draft: Draft): Promise<void> {
-  if (storage.setJson(KEY, [draft, ...all().filter(({ id }) => id !== draft.id)])) return
-  await keptTexts.write([[entryOf(draft.id), JSON.stringify(draft)]])
+/** Earlier versions of the app have listed it in the plain storage. */
+async function moveEntries(): Promise<void> {
+  const listed = storage.getJson<Draft[]>('drafts')
+  if (!Array.isArray(listed)) return
+  await keptTexts.write(listed.map(draft => [entryOf(draft.id), JSON.stringify(draft)]))
+  storage.remove('drafts')
 }
-const entryOf = (id: string) => `${KEY}/${id}`
 
-/** Lists what an earlier visit could not list in a full storage. */
+/** Reads what there is by now: earlier visits have left something, and other windows do. */
 export async function findDrafts(): Promise<void> {
-  const entries = await keptTexts.read(entryOf('')).catch(() => new Map<string, string>())
-  const known = new Set(all().map(({ id }) => id))
-  const found = [...entries.values()].map(text => parseJson<Draft>(text)).filter(draft => draft && !known.has(draft.id))
-  if (found.length > 0) storage.setJson(KEY, [...all(), ...found])
+  await moveEntries().catch(() => {})
+  const entries = await keptTexts.read(entryOf('')).catch(() => undefined)
+  if (!entries) return
+  const found = [...entries.values()].flatMap(text => parseJson<Draft>(text) ?? [])
+  known.value = found.sort((one, other) => other.at.localeCompare(one.at))
+}
+
+export async function listDraft(draft: Draft): Promise<void> {
+  await keptTexts.write([[entryOf(draft.id), JSON.stringify(draft)]])
+  known.value = [draft, ...others(draft.id)]
 }
 
 export async function dropDraft(id: string): Promise<void> {
-  const others = all().filter(draft => draft.id !== id)
-  if (others.length < all().length) storage.setJson(KEY, others)
+  known.value = others(id)
   await Promise.all([keptTexts.remove(`${id}/`), keptTexts.remove(entryOf(id))]).catch(() => {})
+  // it may have been read meanwhile
+  known.value = others(id)
 }

@@ -3,8 +3,10 @@ import { type List, makeList } from '@/documents/list/document-list'
 import { currentOwner, listDraft } from '@/forms/drafts'
 import { titles } from '@/routes'
 import { openScreen, useDesk } from '@/testing/desk'
+import { useKeptTexts } from '@/testing/kept-texts'
 
 useDesk()
+useKeptTexts()
 
 const lists = import.meta.glob<{ default: List }>('./**/index.ts')
 

@@ -1,10 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Numeric } from '@/common/number-format'
-import { draftsOf } from '@/forms/drafts'
+import { draftsOf, findDrafts } from '@/forms/drafts'
 import { textRow } from '@/forms/form-row'
 import { back, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
-import { storage } from '@/platform/storage'
 import { openScreen, say, useDesk } from '@/testing/desk'
 import { useKeptTexts } from '@/testing/kept-texts'
 import { RecordEdit, type RecordReply } from './record-edit'
@@ -12,7 +11,7 @@ import { keepRecord } from './record-keeper'
 
 const desk = useDesk()
 const { stored, write, written } = useKeptTexts()
-beforeEach(() => storage.remove('drafts'))
+beforeEach(findDrafts)
 // what a screen still writes after it has been left must not land in the next test
 afterEach(async () => {
   for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
@@ -241,7 +240,8 @@ test('a first save that the end of the session refused has made nothing', async 
   page.set({ name: '苏打饼' })
   await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 4010 } })
   await page.saveGoods()
-  await vi.waitFor(() => expect(storage.getJson('drafts')).toMatchObject([{ no: '苏打饼', unconfirmed: false }]))
+  const listed = () => [...stored].find(([key]) => key.startsWith('drafts/'))?.[1]
+  await vi.waitFor(() => expect(listed()).toMatch(/"no":"苏打饼".*"unconfirmed":false/))
 })
 
 test('what is still being written when the record is saved does not come back', async () => {

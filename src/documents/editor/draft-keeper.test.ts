@@ -16,7 +16,7 @@ import { DraftKeeper } from './draft-keeper'
 
 const desk = useDesk()
 const { stored, write, written } = useKeptTexts()
-beforeEach(() => storage.remove('drafts'))
+beforeEach(findDrafts)
 
 // a screen that was left may write twice more, after a pause each: on a busy machine, too, that mustn't land in the next test
 afterEach(async () => {
@@ -55,7 +55,8 @@ test('what was entered is there again after the session has ended, and gone once
   await drafts(1)
   written.mockClear()
   page.editGood(0, { ...biscuit, count: '4' })
-  await vi.waitFor(() => expect(written.mock.calls.flatMap(([put]) => put.map(([key]) => key))).toHaveLength(2))
+  // the line, the header, and the entry in the list
+  await vi.waitFor(() => expect(written.mock.calls.flatMap(([put]) => put.map(([key]) => key))).toHaveLength(3))
   endSession()
 
   const draft = await drafts(1)
@@ -69,7 +70,7 @@ test('what was entered is there again after the session has ended, and gone once
   expect(draftsOf(path)).toEqual([])
   storage.set('info', info)
   await again.saveOrder('NOAUDIT')
-  await vi.waitFor(() => expect([storage.getJson('drafts'), stored.size]).toEqual([[], 0]))
+  await vi.waitFor(() => expect(stored.size).toBe(0))
 })
 
 test('what a masked row of the header holds never lies on the device', async () => {
@@ -408,7 +409,7 @@ test('a document that others have gone on with: approved it is only shown, chang
   await Promise.all([other.saveOrder('AUDIT'), say(true)])
   const closed = await resume(draft)
   expect(await say(true)).toBe('单据已审核，未保存的内容仅供查看')
-  expect([closed.state, closed.tableData.length, draftsOf(path).length]).toEqual(['3', 2, 1])
+  expect([closed.state, closed.tableData.length, (await drafts(1)).id]).toEqual(['3', 2, draft.id])
   // nobody takes his lines for what was approved
   expect([closed.mark[0], closed.shownMark[0]]).toEqual(['已审核', '未保存'])
 })
@@ -448,15 +449,21 @@ test('a price that a colleague has changed meanwhile is not written over without
   expect(await say(false)).toBe(CHANGED)
 })
 
-test('unsaved work is listed again although the plain storage was full, until it is saved', async () => {
-  const full = vi.spyOn(storage, 'set').mockReturnValue(false)
+test('what another window or an earlier visit has left is found, until it is saved', async () => {
   const page = await open()
   await page.apply({ header, lines: [biscuit] })
-  await vi.waitFor(() => expect([...stored.keys()].filter(key => key.startsWith('drafts/'))).toHaveLength(1))
-  full.mockRestore()
+  await drafts(1)
   endSession()
+  const left = [...stored]
+  stored.clear()
+  await findDrafts()
   expect(draftsOf(path)).toEqual([])
 
+  for (const [key, text] of left) {
+    // earlier versions of the app have listed it in the plain storage
+    if (key.startsWith('drafts/')) storage.setJson('drafts', [JSON.parse(text)])
+    else stored.set(key, text)
+  }
   await findDrafts()
   const again = await resume(await drafts(1))
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))

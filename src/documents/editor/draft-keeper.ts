@@ -22,7 +22,7 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
 
   protected get entered() {
     const { form, settingForm, serverCopy } = this.page
-    return [form, settingForm.costList, serverCopy.base]
+    return [form, settingForm.costList, settingForm.supPriceSetting, serverCopy.base]
   }
   protected override get lines() {
     return this.page.tableData

@@ -204,8 +204,9 @@ test('buttons follow the rights and the state; a row without a number was never 
 
 test('a list names its right to create, what its totals add up, and its other editors', async () => {
   const folder = '/pages/stockManagament/otherIn'
-  const draft = { documentId: '', no: '', at: '', unconfirmed: false, owner: currentOwner() }
-  for (const path of ['add', 'PMZ/add', 'other/add']) listDraft({ ...draft, id: path, path: `${folder}/${path}` })
+  const draft = { documentId: '', no: '', unconfirmed: false, owner: currentOwner() }
+  for (const [at, path] of ['add', 'PMZ/add', 'other/add'].entries())
+    await listDraft({ ...draft, id: path, path: `${folder}/${path}`, at: String(at) })
   storage.setJson('permissions', ['otherIn:create'])
   const gifts = { ...countTotal(), of: (row: DocumentRow) => Number(row.count) + Number(row.giftCount) }
   const page = await openList({ creates: 'add', editors: ['PMZ/add'], totals: [gifts] })

@@ -73,9 +73,8 @@ export class DocumentListMixin extends Behaviour {
     this.form = new SearchForm(fields, { values, checks, preset })
     this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20, kind.maskText)
     this.list.rows = kind.waits ?? []
-    this.drafts = this.getDrafts()
     screen.onShow.add(() => {
-      this.drafts = this.getDrafts()
+      void findDrafts()
       void this.list.reload(true)
     })
     this.list.status = 'loading'
@@ -86,9 +85,7 @@ export class DocumentListMixin extends Behaviour {
     // by then a subclass has its own fields
     await Promise.resolve()
     void this.list.reload()
-    void findDrafts().then(() => {
-      this.drafts = this.getDrafts()
-    })
+    void findDrafts()
     const { options, voucherType, optionUrl = 'voucher/vouchers/optionData' } = this.kind
     if (!options) return
     const content = contentOf(await settled(by200($http.get<object>(optionUrl, { voucherType }))))
@@ -192,9 +189,7 @@ export class DocumentListMixin extends Behaviour {
   }
 
   /** What this user has entered here and not saved. */
-  drafts: readonly Draft[] = []
-
-  private getDrafts(): Draft[] {
+  get drafts(): readonly Draft[] {
     const others = this.kind.editors?.map(path => this.beside(path)) ?? []
     return draftsOf(this.editor, ...others)
   }
@@ -206,7 +201,6 @@ export class DocumentListMixin extends Behaviour {
   async deleteDraft({ id }: Draft): Promise<void> {
     if (!(await ask('是否删除该条数据？', { danger: true }))) return
     await dropDraft(id)
-    this.drafts = this.getDrafts()
   }
 
   /** Opens a document or record of any kind to look at. */
