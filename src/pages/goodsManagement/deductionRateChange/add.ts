@@ -78,6 +78,10 @@ export default class DeductionRateChange extends PriceAdjustment {
     this.undated = !this.form.effectiveTime
   }
 
+  /** Rates are looked up alike, whomever they are for. */
+  protected override whose() {
+    return ['']
+  }
   override readonly pickerType = this.voucherType
   override pickerScope() {
     return { orgId: this.form.merchantId }

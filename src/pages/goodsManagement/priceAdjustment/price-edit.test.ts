@@ -123,12 +123,12 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   expect([overlay.toast, page.selectId]).toEqual(['第3行商品进货价大于零售价', ''])
   page.settingForm.goodsValidPrice = false
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
-  expect([page.form.remark, page.state]).toEqual([message, '2'])
+  expect([page.form.remark, page.state]).toEqual([`${message}，春节`, '2'])
   // put right, the app takes back what it has noted
   page.form.remark += '3号店长同意'
   await page.apply({ lines: page.tableData.map(line => ({ ...line, price: '9' })) })
   await page.saveOrder('NOAUDIT')
-  expect([page.form.remark, page.state]).toEqual(['3号店长同意', '2'])
+  expect([page.form.remark, page.state]).toEqual(['春节3号店长同意', '2'])
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect(await answer(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
 
@@ -266,6 +266,16 @@ test('organisations: chosen ones are sent, locked by the lines, and decide which
   const again = await open('vipPriceAdjust', { id: page.selectId })
   expect(again.form).toMatchObject({ hasAll: false, orgRange: 1, orderInfos: [{ id: '111', no: '0001' }] })
   expect(again.form.merchants).toEqual([shop])
+})
+
+test('lines that lose the organisation whose prices they have are asked about, by whatever id a stored document names it', async () => {
+  const page = await open('retailPriceAdjust')
+  const [shop, other] = ['111', '112'].map(id => ({ id, merchantId: id, name: id })) as OrganisationRow[]
+  await page.apply({ header: { hasAll: false, merchants: [{ ...shop!, id: 's1' }] } })
+  await page.apply({ lines: [{ price: '9' }] })
+  await page.apply({ header: { merchants: [shop!, other!] } })
+  const [applied, question] = await Promise.all([page.apply({ header: { merchants: [other!] } }), say(false)])
+  expect([applied, question]).toEqual([false, '明细中没有改过的价格仍是原机构的价格，是否继续?'])
 })
 
 test('deduction rates: organisations without a date, their codes find the lines, a saved rate is final', async () => {

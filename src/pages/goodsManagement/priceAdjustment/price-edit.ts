@@ -1,7 +1,15 @@
+import { idKey } from '@/common/ids'
 import { toNumber, whole } from '@/common/number-format'
 import { userInfo } from '@/common/session'
-import { type Action, type GoodsLine, keyOf, type LineOperation, type VoucherSaveBody } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import {
+  type Action,
+  type GoodsLine,
+  keyOf,
+  type LineOperation,
+  type VoucherHeader,
+  type VoucherSaveBody,
+} from '@/common/voucher'
+import type { Change, Check } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, oneOf, remark } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
 import { offerSync } from '@/documents/sync/offer-sync'
@@ -59,13 +67,9 @@ function told(lines: readonly GoodsLine[], { is, text }: Doubt): string {
   return numbers.length > 0 ? `第${numbers.join('、')}行商品${text}` : ''
 }
 
-/** A remark without what an earlier save has noted of doubtful lines at its head. */
-function withoutNote(remark: string | undefined, doubts: readonly Doubt[]): string | undefined {
-  // "零售价为0.5元" is the user's own word
-  const texts = doubts.map(({ text }) => text.replace(/0$/, '0(?![\\d.元])'))
-  const noted = new RegExp(`^(第[\\d、]+行商品(${texts.join('|')})[\\s，,。；;、]*)+`)
-  return doubts.length > 0 ? remark?.replace(noted, '') : remark
-}
+const slips = [freeOfCost, freeOfCharge, belowCost].map(({ text }) => text).join('|')
+/** What an earlier save has noted of doubtful lines at the head of a remark. "零售价为0.5元" is the user's own word. */
+const noted = new RegExp(`^(第[\\d、]+行商品(${slips})(?!\\.\\d|元)[\\s，,。；;、]*)+`)
 
 /** An organisation of a saved document goes by other names than one of the picker. */
 type SavedOrganisation = OrganisationRow & { merchantName?: string; merchantNo?: string }
@@ -160,7 +164,7 @@ export abstract class PriceAdjustment extends TermsEdit {
       must: true,
       value: () => Boolean(this.form.updateGoods),
       options: yesOrNo,
-      enabled: () => this.settingForm.hasUpdateGoods === true,
+      enabled: () => Boolean(this.settingForm.hasUpdateGoods),
     },
     remark,
   ]
@@ -187,10 +191,22 @@ export abstract class PriceAdjustment extends TermsEdit {
     if (merchants && !this.readonly) await this.apply({ header: { merchants } })
   }
 
+  /** Whose prices the goods are looked up with: those of the first, whoever else it is for. */
+  protected whose({ hasAll, merchants = [] }: VoucherHeader): readonly string[] {
+    return hasAll || merchants.length === 0 ? [''] : merchants.map(({ merchantId, id }) => idKey(merchantId ?? id))
+  }
+  /** Lines keep the prices that they were looked up with: those that nobody types go out to whom the document is for by now. */
+  override async apply(change: Change): Promise<boolean> {
+    const { header, lines = this.tableData } = change
+    const [former = ''] = this.whose(this.form)
+    const isOther = lines.length > 0 && !this.whose({ ...this.form, ...header }).includes(former)
+    return super.apply(isOther ? { ask: '明细中没有改过的价格仍是原机构的价格，是否继续?', ...change } : change)
+  }
+
   protected override initFormTable(): void {
     const { form, settingForm } = this
     if (!this.selectId) {
-      form.updateGoods = settingForm.hasUpdateGoodsDef === true
+      form.updateGoods = Boolean(settingForm.hasUpdateGoodsDef)
       form.effectiveMode = atOnce.value
     }
     form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
@@ -219,17 +235,14 @@ export abstract class PriceAdjustment extends TermsEdit {
     if (action === 'AUDIT') return true
     const found = this.doubts.map(doubt => ({ doubt, text: told(details, doubt) })).filter(({ text }) => text)
     const low = found.find(({ doubt }) => doubt.barred)
-    if (low && this.settingForm.goodsValidPrice === true) {
+    if (low && this.settingForm.goodsValidPrice) {
       toastFailure(low.text, 3000)
       return false
     }
     const message = found.map(({ text }) => text).join('，')
-    if (!message) {
-      voucher.remark = withoutNote(voucher.remark, this.doubts)
-      return true
-    }
-    if (!(await ask(`${message}${this.beforeQuestion}是否继续保存？`))) return false
-    voucher.remark = message
+    if (message && !(await ask(`${message}${this.beforeQuestion}是否继续保存？`))) return false
+    const said = voucher.remark?.replace(noted, '')
+    voucher.remark = message && said ? `${message}，${said}` : message || said
     return true
   }
   protected readonly beforeQuestion: string = '，'

@@ -8,6 +8,7 @@ import {
   type PopupChoice,
   type PopupField,
 } from '@/documents/goods/line-popup'
+import { isMissing } from '@/rules/amounts'
 import { type Adjusted, former, priceFigure } from './adjusted'
 
 /** What the popup needs of the screen whose lines it prices. */
@@ -109,9 +110,11 @@ export class PricePopup extends LinePopup<PriceOwner> {
     super.leave()
     this.settle()
   }
-  /** A price that the goods never had doesn't become one of nothing because it had the focus. */
+  /** A price that the goods never had doesn't become one of nothing because it had the focus, or was typed and taken back. */
   protected override restore(): void {
-    if (this.focusKey && this.goodMsg[this.focusKey] !== this.before) super.restore()
+    const { focusKey, goodMsg, before } = this
+    if (isMissing(before) && focusKey && isMissing(goodMsg[focusKey])) Object.assign(goodMsg, { [focusKey]: before })
+    else super.restore()
   }
 
   protected fields(): PopupField[] {

@@ -10,8 +10,8 @@ import { PricePopup, type PriceRow } from './price-popup'
 /** Fresh goods have a rule of their own: whether their price may be typed, and by how many hundredths it may rise. */
 const ruleFor = ({ hasFresh }: GoodsLine, settings: VoucherSettings) =>
   hasFresh
-    ? { typed: settings.improveAdjustEnable === true, rise: toNumber(settings.improveAdjustPrice) }
-    : { typed: settings.improveNormalAdjustEnable === true, rise: toNumber(settings.improveNormalAdjustPrice) }
+    ? { typed: Boolean(settings.improveAdjustEnable), rise: toNumber(settings.improveAdjustPrice) }
+    : { typed: Boolean(settings.improveNormalAdjustEnable), rise: toNumber(settings.improveNormalAdjustPrice) }
 
 /** By how many hundredths a typed purchase price may rise, if it has risen further. */
 export function exceeded(line: GoodsLine, settings: VoucherSettings): number | undefined {
