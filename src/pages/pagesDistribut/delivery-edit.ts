@@ -1,6 +1,7 @@
 import { bySuccess, type Parameters, read, reading } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
+import { hidesPrice } from '@/common/session'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { attachments, batchOut, emptied, type HeaderRow, handler, text } from '@/documents/editor/header-rows'
@@ -257,7 +258,9 @@ export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> ext
   }
 
   override choices() {
-    const rate = this.blind ? HIDDEN : `${toNumber(this.goodMsg.markupRate)}%`
+    // beside the price it tells what the centre's goods cost
+    const hidden = this.blind || hidesPrice('PURCHASE_PRICE') || hidesPrice('COST_PRICE')
+    const rate = hidden ? HIDDEN : `${toNumber(this.goodMsg.markupRate)}%`
     return [{ label: '加价率', text: rate }, ...super.choices()]
   }
 }

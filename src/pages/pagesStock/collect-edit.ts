@@ -1,5 +1,6 @@
 import { $http, contentOf, reading, settled } from '@/common/http'
 import { HIDDEN, money, type Numeric } from '@/common/number-format'
+import { hidesPrice } from '@/common/session'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, handler, remark, text } from '@/documents/editor/header-rows'
@@ -41,9 +42,15 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return 1
   }
 
-  /** A centre delivers at prices of its own. */
+  /**
+   * A centre delivers at prices of its own. Goods that may go either way keep the supplier's until a centre is chosen: from
+   * whom that one is hidden, it stays hidden.
+   */
   override priceKind(line?: GoodsLine) {
-    return modeOf(line?.goodsDeliveryMode)?.value === BY_CENTRE ? 'DELIVERY_PRICE' : super.priceKind(line)
+    const own = super.priceKind(line)
+    if (modeOf(line?.goodsDeliveryMode)?.value !== BY_CENTRE) return own
+    const isCentres = modeOf(line?.deliveryMode) || line?.centreId || money(line?.price) === money(line?.deliveryPrice)
+    return isCentres || !hidesPrice(own) ? 'DELIVERY_PRICE' : own
   }
 
   override lineNotes(line: GoodsLine): Note[][] {
@@ -158,7 +165,10 @@ class CollectLine extends PricedPopup<CollectEdit> {
       orgId,
       warehouseId,
     })
-    if (row) this.takePartner({ supplierId: row.supplierId, supplierName: row.supplierName }, row.purchasePrice)
+    if (!row) return
+    const { supplierId, supplierName, purchasePrice } = row
+    // the price is no centre's any more
+    this.takePartner({ supplierId, supplierName, centreId: '', centreNo: '', centreName: '' }, purchasePrice)
   }
 
   /** Whoever supplies the goods brings his price. */
