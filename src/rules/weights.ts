@@ -1,5 +1,15 @@
 /** What one of each unit weighs in kilograms. Any other unit, and none at all, counts pieces. */
-const kilograms: Readonly<Record<string, number>> = { KG: 1, 公斤: 1, 千克: 1, 斤: 0.5, G: 0.001, 克: 0.001 }
+const kilograms: Readonly<Record<string, number>> = {
+  KG: 1,
+  公斤: 1,
+  千克: 1,
+  斤: 0.5,
+  市斤: 0.5,
+  '500G': 0.5,
+  '500克': 0.5,
+  G: 0.001,
+  克: 0.001,
+}
 
 /** What one of a unit weighs in kilograms; nothing where the unit counts pieces. */
 export const kilogramsIn = (unit: unknown): number | undefined =>

@@ -107,7 +107,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
   }
 
   protected weigh(): void {
-    this.work('ratio', $calculate.jian(this.raw('gross'), this.raw('tare')))
+    this.work('ratio', Math.max($calculate.jian(this.raw('gross'), this.raw('tare')), 0))
   }
 
   /** What all containers weigh, full and empty. */

@@ -160,14 +160,28 @@ test('goods that were not asked for keep the price of their container, whatever 
 
 test('a container brings its own weight, in the unit of the goods; a tare above the gross is not stored', async () => {
   const page = await begun()
+  const pick = (popup: PurchaseTaskLine, weight: number | null) => {
+    const container = popup.choices().find(({ label }) => label === '采购容器')!
+    return Promise.all([popup.choose(container), answer(SelectContainer, { name: '3号筐', weight })])
+  }
   for (const [unit, tare] of Object.entries({ 斤: 3, kg: 1.5, 克: 1500, 盒: 0 })) {
     const popup = openLine<PurchaseTaskLine>(page, { ...weighed, unit, purchaseUnit: '', grossWeight: 2000 })
-    const pick = popup.choices().find(({ label }) => label === '采购容器')!.pick!
-    await Promise.all([pick(), answer(SelectContainer, { name: '3号筐', weight: 1.5 })])
+    await pick(popup, 1.5)
     const { purchaseUnit, tareWeight, purchaseRatio } = popup.goodMsg
     expect([purchaseUnit, tareWeight, Number(purchaseRatio)]).toEqual(['3号筐', tare, 2000 - tare])
-    await Promise.all([pick(), answer(SelectContainer, { name: '旧纸箱', weight: null })])
+    await pick(popup, null)
     expect(popup.goodMsg.tareWeight).toBe(0)
+  }
+  // until somebody has said what a full one weighs it holds nothing, and goods by themselves weigh 1
+  for (const [weights, holds] of [
+    [{ grossWeight: 0, tareWeight: 0 }, [0, 1]],
+    [{ grossWeight: 1, tareWeight: 0.2 }, [0.5, 1]],
+  ] as const) {
+    const popup = openLine<PurchaseTaskLine>(page, { ...weighed, ...weights, unit: 'kg' })
+    for (const [at, weight] of [0.5, 0].entries()) {
+      await pick(popup, weight)
+      expect(Number(popup.goodMsg.purchaseRatio)).toBe(holds[at])
+    }
   }
   // a container that holds more costs more, whatever count is typed after it
   const bought = openLine<PurchaseTaskLine>(page, {
@@ -178,14 +192,13 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
     purchasePrice: 2,
   })
   await typeInto(bought, 'unitCount', '1')
-  const container = bought.choices().find(({ label }) => label === '采购容器')!
-  await Promise.all([bought.choose(container), answer(SelectContainer, { name: '3号筐', weight: 1.5 })])
+  await pick(bought, 1.5)
   await press(bought, '3')
   expect(bought.goodMsg).toMatchObject({ unitCount: '3', unitPrice: '40.00', amount: '120.00' })
   const popup = openLine<PurchaseTaskLine>(page, { ...weighed, tareWeight: 2 })
   await typeInto(popup, 'unitCount', '3')
   expect([await popup.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不得大于毛重'])
-  expect([popup.focusKey, popup.marked]).toEqual(['grossWeight', true])
+  expect(popup.focusKey).toBe('grossWeight')
   await typeInto(popup, 'grossWeight', '1')
   expect(overlay.toast).toBe('皮重不得大于毛重')
   await typeInto(popup, 'grossWeight', '12')

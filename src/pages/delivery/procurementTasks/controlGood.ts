@@ -40,14 +40,19 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     }
     line.purchaseUnit ||= line.unit
     if (!toNumber(line.purchaseRatio)) line.purchaseRatio = 1
-    if (!toNumber(line.grossWeight)) line.grossWeight = 1
     line.tareWeight ||= 0
+    if (!toNumber(line.grossWeight)) line.grossWeight = this.unsaidGross
     if (isMissing(line.totalGrossWeight)) this.weighAll()
     // what one piece is to cost tells what a container of them does
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
       this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio))
     }
     if (!toNumber(line.amount) && line.purchaseUnit === line.unit) this.asked = line.price
+  }
+
+  /** The gross weight as long as nobody has said it: goods by themselves weigh 1, a full container is the user's to weigh. */
+  private get unsaidGross(): number {
+    return toNumber(this.goodMsg.tareWeight) ? 0 : 1
   }
 
   /** What goods are to cost by their own weight, until the buyer says what he pays for a container of them. */
@@ -123,7 +128,9 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     if (!container) return
     const each = kilogramsIn(this.goodMsg.unit)
     const tareWeight = each ? rounded($calculate.chu(container.weight, each), 4) : 0
+    const isUnsaid = this.goodMsg.grossWeight === this.unsaidGross
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
+    if (isUnsaid) this.goodMsg.grossWeight = this.unsaidGross
     this.weigh()
     this.derive(undefined, 4)
   }

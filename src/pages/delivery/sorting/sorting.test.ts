@@ -34,6 +34,7 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { totalCount: 6, purchaseRatio: 0.5 },
   ],
   ['500 克 are half a 千克', { hasWeigh: 1, unit: '千克', purchaseUnit: '克', unitCount: 500 }, { totalCount: 0.5 }],
+  ['5 市斤 are 5 of 500g', { hasWeigh: 1, unit: '500g', purchaseUnit: '市斤', unitCount: 5 }, { totalCount: 5 }],
   [
     'crates on the scales',
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: '4', grossWeight: '10.5', tareWeight: '0.5' },
