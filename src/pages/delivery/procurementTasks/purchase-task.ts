@@ -62,9 +62,11 @@ export class PurchaseTask extends DocumentTask {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
     if (!task || !this.handling.mayMove) return super.staysOpen(task)
     // what nobody has begun can be called done as it lies
-    const stays = this.handling.open || (this.handling.state === 'NO' && !this.unsaved)
-    if (!stays) toastFailure(`单据${task.handleStateText}`, 3000)
-    return stays
+    if (this.handling.open || (this.handling.state === 'NO' && !this.unsaved)) return true
+    // whoever has finished it may have changed it, too
+    if (!this.unsaved) await super.init()
+    toastFailure(`单据${task.handleStateText}`, 3000)
+    return false
   }
 
   stepped(): void {

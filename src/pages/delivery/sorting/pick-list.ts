@@ -223,10 +223,14 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
       return false
     }
     // what the server holds by now isn't sent a second time
-    if (again && isPicked(line, picked)) return true
+    const isPlaced = this.sides.length === 0 || sameId(line.locationId, this.place)
+    if (again && isPlaced && isPicked(line, picked)) return true
     const placed = await confirmLocation(this.lines, picked, index, this.sides)
     return placed !== undefined && this.record(placed, index)
   }
+
+  /** Where the goods of the last pick without an answer were to lie. */
+  private place: PickLine['locationId']
 
   private async record(line: PickLine, index: number): Promise<boolean> {
     const figures = Object.fromEntries([...numbers, ...totals].map(field => [field, toNumber(line[field])]))
@@ -245,7 +249,10 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
       return true
     }
     const refused = isRefused(reply)
-    if (!refused) this.task.uncertain = true
+    if (!refused) {
+      this.task.uncertain = true
+      this.place = stored.locationId
+    }
     tellFailure(reply, refused ? '拣货失败' : '拣货没有收到结果', 3000)
     return false
   }

@@ -32,8 +32,8 @@ export class PurchaseUnits extends Behaviour {
   /** As the server has them; nothing until they have come: a list that isn't there can't be added to. */
   stored: readonly PurchaseUnit[] | undefined = shallow(undefined)
 
-  /** Nobody knows whether it lies there: its answer was lost. */
-  private lost: PurchaseUnit | undefined
+  /** Nobody knows whether they lie there: their answers were lost. */
+  private lost: readonly PurchaseUnit[] = []
 
   constructor(readonly goods: UnitGoods) {
     super()
@@ -61,19 +61,18 @@ export class PurchaseUnits extends Behaviour {
 
   /** Stores the goods' whole list with one more; true when it lies there. */
   async add(unit: PurchaseUnit): Promise<boolean> {
-    const { lost } = this
     // a colleague may have added another one meanwhile
     const stored = await this.load()
     if (!stored) return false
     // what an answer that was lost has added is put right, not added again
-    const again = lost?.purchaseUnit === unit.purchaseUnit ? lost : undefined
-    const others = stored.filter(one => !this.isOwn(one) && !(again && isSame(one, again)))
+    const again = this.lost.filter(one => one.purchaseUnit === unit.purchaseUnit)
+    const others = stored.filter(one => !this.isOwn(one) && !again.some(other => isSame(one, other)))
     const unitList = [...others, unit]
     const { goodsId } = this.goods
     const reply = await sending('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
     if (isDone(reply)) toastSuccess('保存成功')
     else tellUndone(reply, '保存失败')
-    if (!isRefused(reply)) this.lost = isDone(reply) ? undefined : unit
+    if (!isRefused(reply)) this.lost = isDone(reply) ? [] : [...this.lost, unit]
     return isDone(reply)
   }
 }
