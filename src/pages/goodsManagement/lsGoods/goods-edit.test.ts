@@ -3,6 +3,7 @@ import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
+import { parseJson } from '@/platform/storage'
 import { SelectBrand, SelectCategory, SelectCustomer, SelectSupplier } from '@/select-model'
 import { answer, openScreen, say, useDesk } from '@/testing/desk'
 import { GoodsEdit } from './goods-edit'
@@ -112,6 +113,18 @@ test('one field of a stored goods changes, and nothing else of it', async () => 
   expect((await open('1001')).selGroup).toEqual(all.slice(1))
 })
 
+test('a chain’s goods is saved with the barcode that it keeps, whatever that is', async () => {
+  await desk.order('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
+  const reply = { content: { formData: { code: '100001', hasChain: 1 } } }
+  await desk.order('on', { method: 'GET', path: '1001/update', merge: true, times: 2, reply })
+  const page = await open('1001')
+  page.addCode()
+  page.setCode(1, '100002')
+  expect([isOpen(page, 'code1'), (await told(page))[0]]).toEqual([false, '条码2校验失败'])
+  page.deleteCode(1)
+  expect((await told(page))[0]).toBe('保存成功')
+})
+
 test('where the cloud knows nothing of a goods, what was typed stays; nothing of another goods does', async () => {
   const page = await open()
   const look = async (code: string) => {
@@ -162,6 +175,11 @@ test('type and sell way decide what else can be entered', async () => {
   expect(page.form.hasFresh).toBe(false)
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
   expect([page.form.unit, page.form.hasManageStock, isOpen(page, 'hasRound')]).toEqual(['KG', true, true])
+  await type(page, 'unit', '500克')
+  await pick(page, 'supplierName', SelectSupplier, { id: '2013', name: '代销', type: { key: 'CONSIGNMENT' } })
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
+  expect(page.form.unit).toBe('500克')
   await type(page, 'name', '苹果')
   expect((await told(page))[0]).toBe('请输入最小长度为5,最大长度为5的编号')
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
@@ -199,6 +217,31 @@ test('who goes back to what a stored goods was has what he emptied on the way; a
   expect((await told(page))[0]).toBe('保存成功')
 })
 
+test('a wrong type or supplier costs nothing once it is put right, though the app was closed in between', async () => {
+  const type = (on: GoodsEdit, key = '') =>
+    pick(on, 'goodTypeName', SelectCustomer, { key, text: on.form.goodTypeName })
+  const page = await open('1001')
+  const before = { ...page.form }
+  const supplier = (id: unknown, key: string) =>
+    pick(page, 'supplierName', SelectSupplier, { id, name: before.supplierName, type: { key } })
+  await type(page, 'SPLIT')
+  await supplier('2007', 'JOINT_VENTURE')
+  await supplier(before.supplierId, 'NORMAL')
+  await type(page, before.goodsType)
+  expect(page.form).toEqual(before)
+
+  for (const wrong of ['WEIGH', 'COMBINATION']) {
+    const [begun, again] = [await open(), await open()]
+    await pick(begun, 'brandName', SelectBrand, { id: '402', name: '山野' })
+    await type(begun, wrong)
+    // of what is empty nothing is kept
+    const form = parseJson(JSON.stringify(begun.form, (_, value) => value || undefined))
+    Object.assign(again, parseJson(JSON.stringify(begun.own)), { form })
+    await type(again, 'NORMAL')
+    expect([again.form.goodsType, again.form.unit, again.form.brandId]).toEqual(['NORMAL', undefined, '402'])
+  }
+})
+
 test('a stored goods that loses its supplier gets another of its own; a save may run on as a task', async () => {
   const others = async (id: string) => {
     const query = { goodsId: id }
@@ -207,19 +250,22 @@ test('a stored goods that loses its supplier gets another of its own; a save may
   const ids = (await find('食品')).concat(await find('饼干')).map(({ id }) => String(id))
   const counts = await Promise.all(ids.map(async id => (await others(id)).length))
   const page = await open(ids[counts.findIndex(count => count > 0)])
+  const before = { ...page.form }
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
   await Promise.all([page.saveGoods(), answer(DelSupplier)])
   expect(await desk.requests('/update')).toHaveLength(1)
 
   await desk.order('on', { method: 'PUT', path: '/update', reply: { status: 2000, content: 'task-1' } })
   await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1, msg: '库存未清' } } })
-  const other = (await others(page.selectId))[0]
+  const other = { ...(await others(page.selectId))[0], type: { key: 'JOINT_VENTURE' } }
   await Promise.all([page.saveGoods(), answer(DelSupplier, other)])
   expect((await desk.requests('/update')).at(-1)?.body).toMatchObject({
-    supplierId: other?.id,
+    supplierId: other.id,
     goodsType: 'COMBINATION',
   })
   expect([overlay.toast, page.readonly, page.unsaved]).toEqual(['库存未清', false, true])
+  await pick(page, 'goodTypeName', SelectCustomer, { key: before.goodsType, text: before.goodTypeName })
+  expect(page.form).toEqual(before)
 })
 
 test('while a task still makes a new goods, it may exist already', async () => {
@@ -236,10 +282,15 @@ test('while a task still makes a new goods, it may exist already', async () => {
 test.each([
   ['1', 'NORMAL', [true, false]],
   [1, 'NORMAL', [false, false]],
+  // the number that came along is too long for it
+  [1, 'WEIGH', [true, false]],
   [2, 'NORMAL', [false, false]],
   [2, 'WEIGH', [true, true]],
 ])('numbering %j of %s goods: typed for a new and for a stored one %j', async (auto, goodsType, typed) => {
-  await desk.order('settings', { voucherType: 'goods', settings: { goodsNo: JSON.stringify({ auto, len: 8 }) } })
+  await desk.order('settings', {
+    voucherType: 'goods',
+    settings: { goodsNo: JSON.stringify({ auto, len: 8, weight: true }) },
+  })
   const pages = [await open(), await open('1001')]
   for (const page of pages) page.set({ goodsType })
   expect(pages.map(page => row(page, 'no').type === 'ipt')).toEqual(typed)

@@ -13,6 +13,7 @@ import { idKey } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf } from '@/common/voucher'
+import type { FormRow } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
@@ -38,6 +39,7 @@ import {
   isForeign,
   isMade,
   isWeightUnit,
+  keepsStock,
   numbering,
   readSettings,
 } from './goods-record'
@@ -53,13 +55,6 @@ interface CloudGoods {
   price?: string | number
   brand?: string
 }
-
-/** What the type alone decides, and no supplier. */
-const ofType = ['hasFresh', 'unit']
-/** What somebody else sells in the store costs the house nothing. */
-const noPrices = { purchasePrice: 0, deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
-const isAlike = (one: GoodsRecord, other: GoodsRecord) =>
-  one.goodsType === other.goodsType && one.sellWay === other.sellWay
 
 const isNobody = (id: unknown) => !id || id === '0'
 const placesOf = (codes: readonly { at: number }[]) => codes.map(({ at }) => at + 1).join()
@@ -77,8 +72,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   override get own(): Record<string, unknown> {
-    const { codeList, selGroup, cloudGoods, followed } = this
-    return { codeList, selGroup, cloudGoods, followed }
+    const { codeList, selGroup, cloudGoods, covered } = this
+    return { codeList, selGroup, cloudGoods, covered }
   }
 
   // ---- loading ----
@@ -101,8 +96,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       form[field] = keyOf(value)
     }
     if (this.isNew) {
-      const { hasManageStock } = followType(form, true)
-      Object.assign(form, { taxCode: '', taxName: '', taxRate: 0, hasManageStock })
+      Object.assign(form, { taxCode: '', taxName: '', taxRate: 0, hasManageStock: keepsStock(form) })
       if (toNumber(goodsInputTax)) form.inputTax = goodsInputTax
       if (toNumber(goodsOutputTax)) form.outputTax = goodsOutputTax
     }
@@ -112,7 +106,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       remark: (Array.isArray(stored) && stored.find(({ key }) => key === name)?.remark) || '',
     }))
     this.form = form
-    this.followed = {}
+    this.covered = []
     this.codeList = this.isNew ? [''] : String(formData.code ?? '').split(',')
     const carried = groupIds.map(idKey)
     this.selGroup = groupList.map(({ id }) => idKey(id)).filter(id => this.isNew || carried.includes(id))
@@ -144,9 +138,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   // ---- number and barcodes ----
 
   get numbering() {
-    return numbering(this.settings, this.form.goodsType, this.oldGoods)
+    return numbering(this.settings, this.form, this.oldGoods)
   }
 
+  /** A chain's goods keeps its first barcode, whatever that is. */
+  keepsCode(at: number): boolean {
+    return at === 0 && Number(this.form.hasChain) === 1
+  }
   override async codeValiData(at: number): Promise<void> {
     if (this.settings.goodsCodeValid) await super.codeValiData(at)
     else await this.checkHasRecycle(this.codeList[at], '条码')
@@ -217,6 +215,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const known = Object.entries({ name, goodsSpec, img, unit, price, brand }).filter(([, value]) => value || another)
     for (const [field, value] of known) {
       this.set({ [field]: value ?? '' })
+      this.uncover(field)
       this.given.add(field)
     }
     await this.changePy()
@@ -267,36 +266,36 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return row && this.changeSellWay(row)
   }
 
-  /** What the type and the kind of supplier have changed: how each field was, and how they have left it. */
-  private followed: Readonly<Record<string, readonly [was: unknown, left: unknown]>> = {}
-
-  /** What the goods' type and sell way decide of its other fields. */
-  protected decided(form: GoodsRecord): Partial<GoodsRecord> {
-    return followType(form, this.isNew)
-  }
   /**
-   * Another type, or a supplier of another kind, has consequences, until the goods is again what it was. Those of the former
-   * one are taken back, for most of it can't be typed in a stored goods; what the user has entered there since stays.
+   * The fields that the type and the kind of supplier have taken over, and what was entered there. Where nothing was, the record
+   * knows it: its price may be another one by the time that kept work is taken up.
    */
+  private covered: readonly (readonly [field: string, entered?: unknown])[] = []
+
+  /** What is entered in such a field stays. */
+  private uncover(field: string): void {
+    this.covered = this.covered.filter(([other]) => other !== field)
+  }
+  override enter(row: FormRow<this>, value: unknown): void {
+    super.enter(row, value)
+    this.uncover(row.field)
+  }
+
+  /** Another type, or a supplier of another kind, uncovers what the former one has taken over, and takes over its own. */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { form, oldGoods } = this
-    if (isAlike({ ...form, ...changed }, form)) return changed
-    const follows = (field: string) => Boolean(changed.goodsType) || !ofType.includes(field)
-    const former = Object.entries(this.followed)
-    // a price is locked until then: whatever stands there, the form has filled it in
-    const isLeft = (field: string, left: unknown) => field in noPrices || form[field] === left
-    const takenBack = former.filter(([field, [, left]]) => follows(field) && isLeft(field, left))
-    const before = Object.fromEntries(takenBack.map(([field, [was]]) => [field, was]))
-    const next: GoodsRecord = { ...form, ...before, ...changed }
-    const none = isForeign(next.sellWay) && !isForeign(oldGoods.sellWay) && noPrices
-    const stays = (field: string) => isAlike(next, oldGoods) && !(this.isNew && ofType.includes(field))
-    const decided = Object.entries({ ...none, ...this.decided(next) })
-    const after = decided.filter(([field, value]) => follows(field) && !stays(field) && value !== next[field])
-    this.followed = Object.fromEntries([
-      ...former.filter(([field]) => !follows(field)),
-      ...after.map(([field, value]) => [field, [next[field], value]] as const),
-    ])
-    return { ...before, ...changed, ...Object.fromEntries(after) }
+    const { form, covered, oldGoods } = this
+    const beneath = Object.fromEntries(covered.map(([field, entered]) => [field, entered ?? oldGoods[field]]))
+    const before: GoodsRecord = { ...form, ...beneath }
+    const next: GoodsRecord = { ...before, ...changed }
+    const isSameType = next.goodsType === before.goodsType
+    if (isSameType && next.sellWay === before.sellWay) return { ...changed, sellWay: form.sellWay }
+    // whether it is fresh food, and what it is weighed in, follows the type alone
+    const ofType = isSameType && { hasFresh: form.hasFresh, unit: form.unit }
+    const taken: GoodsRecord = { ...followType(next, oldGoods), ...ofType }
+    this.covered = Object.keys(taken)
+      .filter(field => taken[field] !== next[field])
+      .map(field => (next[field] === oldGoods[field] ? [field] : [field, next[field]]))
+    return { ...beneath, ...changed, ...taken }
   }
   private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {
     return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay: keyOf(type) })
@@ -362,7 +361,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   // ---- saving ----
 
   private get wrongCodes(): { at: number }[] {
-    return this.settings.goodsCodeValid ? this.codes.filter(({ code }) => !this.checkValiData(code)) : []
+    const isWrong = ({ code, at }: { code: string; at: number }) => !this.keepsCode(at) && !this.checkValiData(code)
+    return this.settings.goodsCodeValid ? this.codes.filter(isWrong) : []
   }
 
   /** The number is tested where the user gives it to a new goods. */
@@ -428,6 +428,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return chosen !== undefined
   }
   private selectDefSupplier({ id, supplierName, type }: OtherSupplier): void {
+    // with another type its own supplier comes back, and what kind that one is
+    this.covered = [['sellWay', this.form.sellWay], ...this.covered]
     this.set({ supplierId: id, supplierName, sellWay: keyOf(type) })
   }
 

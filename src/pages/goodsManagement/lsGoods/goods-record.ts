@@ -86,44 +86,52 @@ const weightUnits = ['公斤', '斤', 'KG', 'kg', 'g', 'G', '千克', '市斤', 
 export const isWeightUnit = (unit = ''): boolean => weightUnits.includes(unit)
 
 /** How a goods gets its number: from the server, or from the user. `loaded` is the record as it came. */
-export function numbering({ goodsNo = {} }: GoodsSettings, type: string | undefined, loaded: GoodsRecord) {
+export function numbering({ goodsNo = {} }: GoodsSettings, { goodsType, no }: GoodsRecord, loaded: GoodsRecord) {
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
-  const [least, most] = goodsNo.weight && isScaled(type) ? [5, 5] : [1, goodsNo.len ?? 0]
-  // a number that the server has sent along is final, and so is that of a stored goods
-  const given = Boolean(loaded.no) && (goodsNo.auto === 1 || Boolean(loaded.id))
-  const typed = mode === '1' ? !given : mode === '2' && isScaled(type)
+  const [least, most] = goodsNo.weight && isScaled(goodsType) ? [5, 5] : [1, goodsNo.len ?? 0]
+  // a number that the server has sent along is final if such a goods can have it, and so is that of a stored goods
+  const { length } = loaded.no ?? ''
+  const isFinal = goodsNo.auto === 1 && no === loaded.no && length >= least && length <= most
+  const given = loaded.id ? Boolean(loaded.no) : isFinal
+  const typed = mode === '1' ? !given : mode === '2' && isScaled(goodsType)
   return {
     shown: ['0', '1', '2'].includes(mode),
-    tested: mode === '1' || (mode === '2' && isScaled(type)),
+    tested: mode === '1' || (mode === '2' && isScaled(goodsType)),
     typed,
     least,
     most,
   }
 }
 
-/** What a goods' type and sell way decide of its other fields. */
-export function followType(
-  { goodsType = '', sellWay = '', unit = '' }: GoodsRecord,
-  isNew: boolean,
-): Partial<GoodsRecord> {
-  const keepsStock = goodsType !== 'MIXED' && goodsType !== 'COMBINATION' && !isForeign(sellWay)
-  const weighed = ['公斤', '千克', 'KG', 'G', '克', '斤'].includes(unit.trim().toUpperCase())
+/** Whether such goods are kept in stock. */
+export const keepsStock = ({ goodsType = '', sellWay }: GoodsRecord): boolean =>
+  !['MIXED', 'COMBINATION'].includes(goodsType) && !isForeign(sellWay)
+
+const noPrices = { purchasePrice: 0, deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
+
+/** What a goods' type and sell way decide of its other fields. With those that it was loaded with it stays as it is. */
+export function followType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
+  const { goodsType = '', sellWay, unit = '', applyGoodsId } = form
+  const isNew = !loaded.id
+  const isOtherType = goodsType !== loaded.goodsType
+  const isOtherKind = sellWay !== loaded.sellWay
+  const isDry = ['NORMAL', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'].includes(goodsType)
+  const stock = keepsStock(form) ? { hasManageStock: true } : { hasManageStock: false, minStock: 0, maxStock: 0 }
   return {
-    ...(['NORMAL', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'].includes(goodsType) && { hasFresh: false }),
-    ...(keepsStock ? { hasManageStock: true } : { hasManageStock: false, minStock: 0, maxStock: 0 }),
+    ...(isDry && (isNew || isOtherType) && { hasFresh: false }),
+    ...((isOtherType || isOtherKind) && stock),
+    ...(isForeign(sellWay) && isOtherKind && noPrices),
     ...(isMade(goodsType) && { sellWay: 'NORMAL' }),
     ...(goodsType === 'COMBINATION' && {
+      ...noPrices,
       season: false,
       hasBigPack: false,
-      purchasePrice: 0,
       supplierId: '',
       supplierName: '',
       brandId: '',
       brandName: '',
-      deliveryPrice1: 0,
-      deliveryPrice2: 0,
-      deliveryPrice3: 0,
     }),
-    ...(goodsType === 'WEIGH' && isNew && !weighed && { unit: 'KG' }),
+    // the unit that was applied for stays
+    ...(goodsType === 'WEIGH' && isNew && !applyGoodsId && !isWeightUnit(unit.trim().toUpperCase()) && { unit: 'KG' }),
   }
 }

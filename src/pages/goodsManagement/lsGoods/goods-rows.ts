@@ -39,7 +39,7 @@ const share = (label: string, field: string, unit = ''): Row =>
 
 const goodsCode = (at: number): Row => ({
   ...barcode(at),
-  enabled: page => at > 0 || Number(page.form.hasChain) !== 1,
+  enabled: page => !page.keepsCode(at),
 })
 
 const cloud: FormSection<GoodsEdit> = {

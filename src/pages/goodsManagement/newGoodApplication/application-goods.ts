@@ -10,7 +10,7 @@ import { checkDigit, checkEAN13 } from '@/rules/barcodes'
 import { pricesFromPurchase } from '@/rules/goods-prices'
 import { barcodeField } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
-import { followType, type GoodsRecord } from '../lsGoods/goods-record'
+import type { GoodsRecord } from '../lsGoods/goods-record'
 import { uploadPicture } from '../upload-picture'
 import { type Application, isDecided, loadApplication } from './applications'
 import { askedSuppliers, textOf } from './suppliers'
@@ -74,10 +74,6 @@ export class ApplicationGoods extends GoodsEdit {
     return false
   }
 
-  /** The unit stays as it was asked for. */
-  protected override decided(form: GoodsRecord): Partial<GoodsRecord> {
-    return followType(form, false)
-  }
   override goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
     const { form, settings } = this
     const isOther = changed.goodsType !== undefined && changed.goodsType !== form.goodsType
