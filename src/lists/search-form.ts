@@ -90,7 +90,9 @@ export class SearchForm extends Behaviour {
   }
 
   private copy(only?: SearchField) {
-    const filled = Object.entries(this.values).filter(([key, value]) => value !== '' && (!only || key === only.key))
+    const filled = Object.entries(this.values)
+      .map(([key, value]) => [key, typeof value === 'string' ? value.trim() : value] as const)
+      .filter(([key, value]) => value !== '' && (!only || key === only.key))
     const range = this.hasDates && this.timeType !== ANY_DAY ? { ...this.range } : undefined
     return { values: Object.fromEntries(filled), range, timeType: this.timeType }
   }

@@ -2,6 +2,7 @@ import { Behaviour } from '@/common/behaviour'
 import { byContent, type Parameters } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { asSearched, PagedList, requestPage, rowsOf } from '@/lists/paged-list'
+import { moved } from '@/platform/overlay'
 import { fetchCategories } from './category-tree'
 import { inState, LOADING, named } from './picker'
 import type { CategoryNode, GoodsRow, NamedRow } from './rows'
@@ -79,7 +80,10 @@ export class GoodsPicker extends Behaviour {
     this.chips = []
     void this.list.reload()
     const chips = await fetchCategories({ parentId: id })
-    if (sameId(this.categoryId, id)) this.chips = rowsOf(chips)
+    if (!sameId(this.categoryId, id)) return
+    this.chips = rowsOf(chips)
+    // they push the goods down
+    moved()
   }
 
   chooseChip(id: string): void {
