@@ -61,6 +61,18 @@ describe('a sign-in', () => {
     expect(post.mock.lastCall?.[1]).toMatchObject({ merchantNo: '' })
   })
 
+  test('whose menu takes too long can be repeated once that is given up', async () => {
+    setUpNavigation({ findRoute: () => ({ title: '', load: () => new Promise(() => {}) }), leaveApp: () => {} })
+    void filled().formSubmit()
+    await vi.waitFor(() => expect(overlay.masks).toHaveLength(1))
+    await filled().formSubmit()
+    expect(post).toHaveBeenCalledOnce()
+    overlay.masks[0]?.cancel?.()
+    setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
+    await filled().formSubmit()
+    expect(paths()).toEqual(['/pages/menu/menu'])
+  })
+
   test('whose token is a number is not taken for one of another window', async () => {
     post.mockResolvedValueOnce({ status: 2000, content: { accessToken: 123 } })
     await filled().formSubmit()

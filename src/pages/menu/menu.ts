@@ -22,10 +22,14 @@ export class Menu extends Behaviour {
   /** The screen that the page's address asked for; it opens over the first menu, and is forgotten with that one's session. */
   private address = takeStartAddress()
 
+  /** Whether an answer, or its failure, has come: until then nobody knows that there is nothing. */
+  asked = false
+
   /** Loads who the user is and what he may do, each time the menu shows. */
   async getAuthorization(): Promise<void> {
     const token = storage.get('token')
     const reply = await reading('加载中', () => bySuccess($http.get<Authorization>('authorizationInfo')))
+    this.asked = true
     // an answer for whoever was signed in before
     if (!reply || storage.get('token') !== token) return
     if (!isDone(reply)) return tellFailure(reply, '请求失败')
