@@ -109,7 +109,9 @@ export class SyncTask extends Behaviour {
       : undefined
     if (!this.running) return
     this.running = false
-    if (end && (end.code ?? 0) >= 0) {
+    const { tag, scale } = this.chosen
+    const isPartial = (tag && this.labelState === -1) || (scale && this.scaleState === -1)
+    if (end && (end.code ?? 0) >= 0 && !isPartial) {
       toastSuccess('同步完成')
       return
     }

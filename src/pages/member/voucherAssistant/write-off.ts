@@ -126,11 +126,10 @@ export class WriteOff extends Behaviour {
     const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
     const body = { dynamicCode, id, orgId, orderNo, orderAmount, goodsNo }
     const reply = await sending('加载中...', () => bySuccess($http.postJSON(`${PATH}/writeOffCoupon`, body)))
-    if (isRefused(reply)) return tellFailure(reply, '操作失败')
     if (isDone(reply)) toastSuccess(reply?.message)
-    // without a word of the server's the coupon itself tells whether it was written off
+    // only the coupon itself tells how it stands: an answer may be lost, and a colleague was faster
     await this.find()
-    // the next one may stand there by now
+    if (isRefused(reply)) return tellFailure(reply, '操作失败')
     if (!isDone(reply)) toastFailure(`优惠券${no}核销没有收到结果，请查看核销状态`, 3000)
   }
 }
