@@ -20,7 +20,7 @@ function cardRows({ isFrontCreateCard, memberGenNo }: OpenCard): readonly Row[] 
           type: 'ipt',
           isCode: true,
           hint: '输入会员卡号',
-          left: page => page.afterwards(page.checkTyped()),
+          left: page => page.afterwards(() => page.checkTyped()),
         }
       : { ...number, hint: '点击生成卡号', pick: page => page.makeNumber() },
   ]
@@ -46,7 +46,7 @@ export function openCardTabs(card: OpenCard): readonly FormTab<OpenCard>[] {
       must: true,
       max: 20,
       write: (page, phone) => page.setPhone(String(phone)),
-      left: page => page.afterwards(page.findMember()),
+      left: page => page.afterwards(() => page.findMember()),
     }),
     textRow('姓名', 'name', { hint: '请输入会员姓名' }),
     { label: '性别', field: 'gender', hint: '请选择性别', pick: ({ form }) => pickGender(form.gender) },
@@ -57,7 +57,7 @@ export function openCardTabs(card: OpenCard): readonly FormTab<OpenCard>[] {
   const recharge: Row[] = [
     numberRow('充值金额', 'amount', {
       decimals: 2,
-      left: page => page.afterwards(page.checkAmount()),
+      left: page => page.afterwards(() => page.checkAmount()),
       buttons: [{ label: '查询赠送', run: page => page.queryRule(false) }],
     }),
     told('赠送金额', 'giftAmount', { hasNum: true }),

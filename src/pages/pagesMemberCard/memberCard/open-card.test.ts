@@ -134,6 +134,20 @@ describe('opening a card', () => {
     expect(page.form.sn).toBe('77')
   })
 
+  test('what follows on the field that the tap on save leaves is shown before it is booked', async () => {
+    const page = await begin({ memberGenNo: 'MANUAL' })
+    await type(page, '手机号', FREE)
+    await pickType(page, { id: '701', name: '金卡' })
+    for (const [label, text, told] of [
+      ['卡号', '77', '金额小计：100'],
+      ['充值金额', '300.', '金额小计：0'],
+    ] as const) {
+      void type(page, label, text)
+      await page.saveGoods()
+      expect([overlay.toast, await opened()]).toEqual([told, []])
+    }
+  })
+
   test('a known phone fills the form in, and the next one empties it again', async () => {
     const page = await begin()
     await type(page, '手机号', '13800000001')

@@ -94,6 +94,8 @@ export class OpenCard extends RecordEdit<NewCard> {
   private since = ''
   /** What follows on a field that has just been left: a save waits for it. */
   private following: Promise<unknown> = Promise.resolve()
+  /** What the card came to when that field was left; nothing once what follows has come. */
+  private seen: number | undefined
 
   get tabs() {
     return openCardTabs(this)
@@ -304,14 +306,26 @@ export class OpenCard extends RecordEdit<NewCard> {
   // ---- saving ----
 
   /** Lets a save wait for what follows on the field that was left for it. */
-  afterwards(work: Promise<unknown>): Promise<unknown> {
-    this.following = Promise.all([this.following, work])
-    return this.following
+  afterwards(work: () => Promise<unknown>): Promise<unknown> {
+    this.seen = this.total
+    const following = Promise.all([this.following, work()]).finally(() => {
+      if (following === this.following) this.seen = undefined
+    })
+    this.following = following
+    return following
   }
 
   override async saveGoods(): Promise<void> {
+    // the tap that saves leaves the last field, too: nobody has seen yet what follows on that
+    const { seen = this.total } = this
     await masked('加载中', () => this.following)
-    await super.saveGoods()
+    const changed = this.changedFrom(seen)
+    if (changed) this.refuse(changed)
+    else await super.saveGoods()
+  }
+  /** Nobody pays what he hasn't seen. */
+  private changedFrom(seen: number): Refusal | undefined {
+    return seen === this.total ? undefined : [`金额小计：${this.total}`, 'total']
   }
 
   protected override refusal(): Refusal | undefined {
@@ -330,8 +344,7 @@ export class OpenCard extends RecordEdit<NewCard> {
   protected override async agrees(): Promise<boolean> {
     const { total } = this
     if (!(await this.queryRule(false)) || underWay) return false
-    const changed: Refusal | undefined = total === this.total ? undefined : [`金额小计：${this.total}`, 'total']
-    const refusal = this.refusal() ?? changed
+    const refusal = this.refusal() ?? this.changedFrom(total)
     if (refusal) this.refuse(refusal)
     return !refusal
   }
