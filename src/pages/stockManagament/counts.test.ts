@@ -123,7 +123,8 @@ test('the worth of a quick count is hidden with the costs', async () => {
 
 test('a plan brings its place; counted lines stay, without the locations of another warehouse', async () => {
   const placed = { ...biscuit, locationId: 'A1', batchNo: 'P1' }
-  const page = await filled('inventoryOrder', [placed])
+  const preVoucherInfos = '[{"id":"7","no":"YP7"}]'
+  const page = await filled('inventoryOrder', [placed], { preVoucherInfos })
   const plan = {
     id: '9',
     no: 'PD9',
@@ -137,9 +138,11 @@ test('a plan brings its place; counted lines stay, without the locations of anot
   ])
   expect(page.tableData).toEqual([placed])
   const moving = { warehouseId: '1114', warehouseName: '周转仓', locationManage: 2, hasBatch: true }
-  await Promise.all([pick(page, '盘点批号'), answer(SelectDocuments, [{ ...plan, id: '10', ...moving }])])
+  await Promise.all([pick(page, '盘点批号'), answer(SelectDocuments, [{ ...plan, id: '10', ...moving }]), say(true)])
   expect(page.form).toMatchObject({ checkVoucherNo: 'PD9', planType: 'YY', planTypeText: '营业盘点', ...moving })
   expect(page.tableData).toMatchObject([{ count: '1.333', locationId: '', batchNo: '' }])
+  // the lines are still those of the pre-counts
+  expect(page.form.preVoucherInfos).toBe(preVoucherInfos)
 
   await Promise.all([pick(page, '盘点仓库'), answer(SelectWarehouse, { id: '1111', name: '门店仓' }), say(true)])
   expect([page.form.checkVoucherId, page.tableData.length, page.form.purchaseId]).toEqual([undefined, 0, '3001'])

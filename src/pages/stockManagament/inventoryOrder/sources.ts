@@ -1,4 +1,5 @@
 import { bySuccess, read } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
 import { linesMoved } from '@/documents/editor/place-rows'
 import { placeSearch, sourceOf, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
@@ -21,7 +22,7 @@ const places = [field('盘点机构', 'merchantName'), field('盘点仓库', 'wa
 const isOpen = ({ state, planType, hasLock }: DocumentRow): boolean =>
   keyOf(state) === 'NOAUDIT' && (keyOf(planType) === 'YY' || (keyOf(planType) === 'TY' && Boolean(hasLock)))
 
-/** The plan that is counted for. It brings its place; what has been counted stays. */
+/** The plan that is counted for. It brings its place; what has been counted stays, and its user knows where it goes. */
 export const plan = sources({
   label: '盘点批号',
   field: 'checkVoucherNo',
@@ -41,8 +42,9 @@ export const plan = sources({
   async take([row], page) {
     const { id, no, merchantId, merchantName, warehouseId = '', warehouseName = '', planType, planRange } = row
     const { locationManage, hasBatch, batchOutWay } = row
+    const isElsewhere = Boolean(page.form.warehouseId) && !sameId(page.form.warehouseId, warehouseId)
     return {
-      ask: false,
+      ask: isElsewhere && page.tableData.length > 0 && `已录入的商品将计入${merchantName}的${warehouseName}，是否继续?`,
       header: {
         checkVoucherId: id,
         checkVoucherNo: no,
