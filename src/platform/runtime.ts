@@ -26,6 +26,16 @@ export interface Runtime {
   takeReferrer(): Referrer | undefined
   /** Calls `shown` each time the app comes back to the foreground. */
   onShow(shown: () => void): void
+  /** Keeps the screen from going dark, and the phone from locking itself, until it is told otherwise. */
+  keepAwake(on: boolean): void
+}
+
+/** A browser takes it back whenever the page is hidden. */
+let awake: Promise<WakeLockSentinel> | undefined
+function stayAwake(): void {
+  if (document.hidden) return
+  awake = navigator.wakeLock?.request('screen')
+  awake?.catch(() => {})
 }
 
 /** The phone's app runtime. This is what a browser can do of it; an installed app lays its own over it. */
@@ -39,4 +49,13 @@ export const runtime: Runtime = {
   launchApp: () => Promise.reject(new NotHere()),
   takeReferrer: () => undefined,
   onShow: shown => document.addEventListener('visibilitychange', () => document.hidden || shown()),
+  keepAwake(on) {
+    if (on) {
+      stayAwake()
+      document.addEventListener('visibilitychange', stayAwake)
+    } else {
+      document.removeEventListener('visibilitychange', stayAwake)
+      void awake?.then(lock => lock.release()).catch(() => {})
+    }
+  },
 }

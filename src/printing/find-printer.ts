@@ -1,7 +1,7 @@
 import { Behaviour } from '@/common/behaviour'
 import { type BluetoothDevice, bluetooth } from '@/platform/bluetooth'
 import { NotHere } from '@/platform/not-here'
-import { masked, toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { masked, overlay, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import {
   type BlueDevice,
   blueDevice,
@@ -60,6 +60,7 @@ export class FindPrinter extends Behaviour {
   }
 
   async connect(device: BluetoothDevice): Promise<void> {
+    const former = blueDevice()?.deviceId
     this.selected = device.deviceId
     const printer = await masked('连接中...', () => this.link(device)).catch(() => undefined)
     if (printer) {
@@ -68,6 +69,9 @@ export class FindPrinter extends Behaviour {
     }
     if (printer) toastSuccess('连接成功')
     else toastFailure('连接失败，请确认所选设备是蓝牙打印机')
+    // one phone at a time can hold such a device: colleagues need it
+    const unused = printer ? former : device.deviceId
+    if (unused && unused !== blueDevice()?.deviceId && !overlay.work) await bluetooth.disconnect(unused).catch(() => {})
   }
 
   private async link({ deviceId, name }: BluetoothDevice): Promise<BlueDevice | undefined> {

@@ -1,5 +1,6 @@
 import { bluetooth } from '@/platform/bluetooth'
 import { overlay, toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { runtime } from '@/platform/runtime'
 import { Uint8ArraysToUint8Array } from './print'
 import type { BlueDevice } from './printer-link'
 
@@ -8,6 +9,8 @@ const PIECE = 20
 const PAUSE = 100
 /** How often a piece is sent again before the printer counts as gone. */
 const TRIES = 10
+/** A write that fails later than this wasn't refused, but had no answer. */
+const UNANSWERED = 1000
 
 interface Job {
   device: BlueDevice
@@ -50,12 +53,15 @@ async function write({ device, bytes, position }: Job, to: number): Promise<bool
   const { deviceId, serviceIds = '', characteristicId = '' } = device
   for (let tries = 0; tries < TRIES; tries++) {
     await pause()
+    const asked = Date.now()
     const piece = bytes.slice(position, to)
     const taken = await bluetooth.write(deviceId, serviceIds, characteristicId, piece).then(
       () => true,
       () => false,
     )
     if (taken) return true
+    // one that had no answer may still arrive: sent again, it would stand there twice
+    if (Date.now() - asked > UNANSWERED) return false
   }
   return false
 }
@@ -98,12 +104,15 @@ async function print(job: Job): Promise<void> {
 async function work(): Promise<void> {
   if (running) return
   running = true
+  // a phone that locks itself would leave the printer in the middle of a label
+  runtime.keepAwake(true)
   for (let job = waiting[0]; job; job = waiting[0]) {
     await print(job)
     waiting.shift()
     job.ended()
   }
   running = false
+  runtime.keepAwake(false)
   overlay.work = undefined
 }
 

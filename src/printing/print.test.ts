@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { bluetooth } from '@/platform/bluetooth'
 import { overlay } from '@/platform/overlay'
+import { runtime } from '@/platform/runtime'
 import { encode } from './gb18030'
 import { print_FeedLine, printable, setString, Uint8ArraysToUint8Array } from './print'
 import { printAll, writeData } from './print-queue'
@@ -37,6 +38,8 @@ const printer = { deviceId: 'P1', name: 'Label', serviceIds: 's', characteristic
 const written: number[][] = []
 const write = vi.spyOn(bluetooth, 'write')
 const services = vi.spyOn(bluetooth, 'services')
+const keepAwake = vi.fn()
+Object.assign(runtime, { keepAwake })
 const part = (length: number, byte: number) => new Uint8Array(length).fill(byte)
 
 beforeEach(() => {
@@ -59,6 +62,16 @@ test('pieces of twenty go out in order, each after a pause, and a lost one again
   await pass(2)
   expect([sizes(), written.flat().join('')]).toEqual([[20, 20, 1, 20], '1'.repeat(41) + '2'.repeat(20)])
   expect([overlay.work, overlay.toast]).toEqual([undefined, '打印完成'])
+  // a phone that locks itself would stop in the middle of a label
+  expect(keepAwake.mock.calls).toEqual([[true], [false]])
+})
+
+test('a piece that had no answer may have come all the same: it is not sent again', async () => {
+  const late = () => new Promise<void>((_, fail) => setTimeout(fail, 5000, new Error('Write timeout')))
+  write.mockImplementationOnce(late)
+  writeData(part(3, 1), { ...printer, deviceId: 'P3' })
+  await pass(60)
+  expect([write.mock.calls.length, overlay.toast]).toEqual([1, '打印中断，已完整打印0张，共1张'])
 })
 
 test('a printer that is gone ends the job; the next one first ends the broken command', async () => {

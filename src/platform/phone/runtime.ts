@@ -1,6 +1,7 @@
 import { App } from '@capacitor/app'
 import { Capacitor, registerPlugin } from '@capacitor/core'
 import { Directory, Filesystem } from '@capacitor/filesystem'
+import { KeepAwake } from '@capacitor-community/keep-awake'
 import type { Runtime } from '../runtime'
 import { dataUrl } from './data-url'
 
@@ -61,4 +62,5 @@ const updates: Partial<Runtime> = {
 export const phoneRuntime: Partial<Runtime> = {
   ...(Capacitor.getPlatform() === 'android' ? updates : { quit: () => {} }),
   onShow: shown => void App.addListener('resume', shown),
+  keepAwake: on => void (on ? KeepAwake.keepAwake() : KeepAwake.allowSleep()),
 }
