@@ -1,6 +1,7 @@
 package com.tolvane.assistant;
 
 import android.os.Bundle;
+import android.webkit.WebSettings;
 import com.getcapacitor.BridgeActivity;
 
 public class MainActivity extends BridgeActivity {
@@ -9,5 +10,8 @@ public class MainActivity extends BridgeActivity {
     public void onCreate(Bundle savedInstanceState) {
         registerPlugin(PackageInstallerPlugin.class);
         super.onCreate(savedInstanceState);
+        // larger texts would push figures over the edge of their lines
+        WebSettings settings = getBridge().getWebView().getSettings();
+        settings.setTextZoom(Math.min(settings.getTextZoom(), 150));
     }
 }
