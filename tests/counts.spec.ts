@@ -50,11 +50,12 @@ test('a code that comes while the last goods opens is taken whole, and the keys 
 
   await office('on', { path: 'selectGoods', delay: 500 })
   await document.scan('6901100000003')
-  await page.keyboard.type(BISCUIT.slice(0, 6))
+  await page.keyboard.type(BISCUIT.slice(0, 8))
+  // by its end the popup is open
+  await page.keyboard.type(BISCUIT.slice(8), { delay: 150 })
+  await page.keyboard.press('Enter')
   const popup = document.sheet('设定盘点数量')
   await expect(popup).toContainText('100001')
-  await page.keyboard.type(BISCUIT.slice(6))
-  await page.keyboard.press('Enter')
   await page.waitForTimeout(400)
   // a code over the popup leaves its figure alone
   await page.keyboard.type('2', { delay: 120 })

@@ -176,18 +176,31 @@ function print({ screen, deeds, changed, kind }: Found, all: readonly Found[]): 
   if (others.length > 0) console.log(`  likewise in ${others.length} more: ${others.join(', ')}`)
 }
 
+/** How far it is, for whoever waits at a terminal. */
+function tell(progress: string): void {
+  if (process.stderr.isTTY) process.stderr.write(`\r\x1b[K${progress}`)
+}
+
 /** Goes through all functions, or through those whose path has the word `area`, so many rounds in each. */
 export async function compare(commit?: string, rounds = '1', area = ''): Promise<void> {
   if (!(Number(rounds) > 0)) end(`${rounds} is no number of rounds`)
   const { name, before, now } = await buildBoth(commit)
   /** Goes through all, on as many pairs of phones as the machine has room for. */
-  async function withPhones<T, R>(all: readonly T[], work: (one: T, act: Act) => Promise<R>): Promise<R[]> {
+  async function withPhones<T, R>(
+    what: string,
+    all: readonly T[],
+    work: (one: T, act: Act) => Promise<R>,
+  ): Promise<R[]> {
     const results: R[] = []
     const left = [...all.entries()]
+    let ended = 0
     async function go(): Promise<void> {
       const phones = await Promise.all([takePhone(before), takePhone(now)])
       const act: Act = deed => Promise.all([phones[0].act(deed), phones[1].act(deed)])
-      for (let next = left.shift(); next; next = left.shift()) results[next[0]] = await work(next[1], act)
+      for (let next = left.shift(); next; next = left.shift()) {
+        results[next[0]] = await work(next[1], act)
+        tell(`${++ended} of ${all.length} ${what}`)
+      }
       await Promise.all(phones.map(phone => phone.end()))
     }
     // a pair takes almost a gigabyte
@@ -201,10 +214,13 @@ export async function compare(commit?: string, rounds = '1', area = ''): Promise
   // the slowest are among the last
   const functions = phone.screens.filter(screen => isFunction(screen) && screen.path.includes(area)).reverse()
   if (functions.length === 0) end(`No function's path has the word ${area}`)
-  const found = await withPhones(functions, (screen, act) => explore(screen, DEEDS * Number(rounds), act))
+  const found = await withPhones('functions walked through', functions, (screen, act) =>
+    explore(screen, DEEDS * Number(rounds), act),
+  )
   const all = found.flat().sort((a, b) => a.deeds.length - b.deeds.length)
   const firsts = all.filter(({ kind }, at) => all.findIndex(other => other.kind === kind) === at)
-  const told = await withPhones(firsts, shorten)
+  const told = await withPhones('differences shortened', firsts, shorten)
+  tell('')
   if (told.length > 0) console.log(`What has changed since ${name}:`)
   for (const one of told) print(one, all)
 }
