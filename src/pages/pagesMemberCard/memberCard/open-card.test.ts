@@ -137,11 +137,13 @@ describe('opening a card', () => {
   test('what follows on the field that the tap on save leaves is shown before it is booked', async () => {
     const page = await begin({ memberGenNo: 'MANUAL' })
     await type(page, '手机号', FREE)
-    await pickType(page, { id: '701', name: '金卡' })
-    for (const [label, text, told] of [
-      ['卡号', '77', '金额小计：100'],
-      ['充值金额', '300.', '金额小计：0'],
+    const gold = { id: '701', name: '金卡' }
+    for (const [card, label, text, told] of [
+      [gold, '卡号', '77', '金额小计：100'],
+      [gold, '充值金额', '300.', '充值金额必须大于最低充值金额'],
+      [{ id: '702', name: '银卡' }, '充值金额', '300.', '金额小计：0'],
     ] as const) {
+      await pickType(page, card)
       void type(page, label, text)
       await page.saveGoods()
       expect([overlay.toast, await opened()]).toEqual([told, []])

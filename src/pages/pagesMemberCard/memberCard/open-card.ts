@@ -319,8 +319,9 @@ export class OpenCard extends RecordEdit<NewCard> {
     // the tap that saves leaves the last field, too: nobody has seen yet what follows on that
     const { seen = this.total } = this
     await masked('加载中', () => this.following)
-    const changed = this.changedFrom(seen)
-    if (changed) this.refuse(changed)
+    // what is wrong by now says more than a sum that has changed with it
+    const refusal = this.refusal() ?? this.changedFrom(seen)
+    if (refusal) this.refuse(refusal)
     else await super.saveGoods()
   }
   /** Nobody pays what he hasn't seen. */
