@@ -10,6 +10,9 @@ interface BluetoothService {
   characteristics: { uuid: string; write: boolean; notify: boolean }[]
 }
 
+/** The device has not answered in time. What was written may have arrived all the same. */
+export class NoAnswer extends Error {}
+
 /** The phone as a Bluetooth LE central. Each operation rejects when it fails. */
 export interface BluetoothCentral {
   /** Switches to use; false when the user has Bluetooth off. */
@@ -26,7 +29,7 @@ export interface BluetoothCentral {
   connectedDevices(): Promise<string[]>
   /** The primary services of a connected device. */
   services(deviceId: string): Promise<BluetoothService[]>
-  /** Writes and waits for the device's answer. */
+  /** Writes and waits for the device's answer; fails with `NoAnswer` where none has come. */
   write(deviceId: string, service: string, characteristic: string, bytes: Uint8Array<ArrayBuffer>): Promise<void>
   onLinkChange(changed: (deviceId: string, connected: boolean) => void): void
 }

@@ -1,7 +1,8 @@
 import { Behaviour } from '@/common/behaviour'
 import { type BluetoothDevice, bluetooth } from '@/platform/bluetooth'
 import { NotHere } from '@/platform/not-here'
-import { masked, overlay, toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { masked, toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { letGo } from './print-queue'
 import {
   type BlueDevice,
   blueDevice,
@@ -69,9 +70,8 @@ export class FindPrinter extends Behaviour {
     }
     if (printer) toastSuccess('连接成功')
     else toastFailure('连接失败，请确认所选设备是蓝牙打印机')
-    // one phone at a time can hold such a device: colleagues need it
     const unused = printer ? former : device.deviceId
-    if (unused && unused !== blueDevice()?.deviceId && !overlay.work) await bluetooth.disconnect(unused).catch(() => {})
+    if (unused) void letGo(unused)
   }
 
   private async link({ deviceId, name }: BluetoothDevice): Promise<BlueDevice | undefined> {

@@ -1,16 +1,14 @@
-import { bluetooth } from '@/platform/bluetooth'
+import { bluetooth, NoAnswer } from '@/platform/bluetooth'
 import { overlay, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { Uint8ArraysToUint8Array } from './print'
-import type { BlueDevice } from './printer-link'
+import { type BlueDevice, blueDevice } from './printer-link'
 
 /** A printer takes so many bytes at a time, and wants so long before each piece. */
 const PIECE = 20
 const PAUSE = 100
 /** How often a piece is sent again before the printer counts as gone. */
 const TRIES = 10
-/** A write that fails later than this wasn't refused, but had no answer. */
-const UNANSWERED = 1000
 
 interface Job {
   device: BlueDevice
@@ -53,15 +51,13 @@ async function write({ device, bytes, position }: Job, to: number): Promise<bool
   const { deviceId, serviceIds = '', characteristicId = '' } = device
   for (let tries = 0; tries < TRIES; tries++) {
     await pause()
-    const asked = Date.now()
-    const piece = bytes.slice(position, to)
-    const taken = await bluetooth.write(deviceId, serviceIds, characteristicId, piece).then(
-      () => true,
-      () => false,
-    )
-    if (taken) return true
-    // one that had no answer may still arrive: sent again, it would stand there twice
-    if (Date.now() - asked > UNANSWERED) return false
+    try {
+      await bluetooth.write(deviceId, serviceIds, characteristicId, bytes.slice(position, to))
+      return true
+    } catch (error) {
+      // it may have arrived: sent again, it would stand there twice
+      if (error instanceof NoAnswer) return false
+    }
   }
   return false
 }
@@ -101,6 +97,12 @@ async function print(job: Job): Promise<void> {
   else toastSuccess('打印完成')
 }
 
+/** One phone at a time can hold a printer: colleagues get it back unless it is the chosen one, or still prints. */
+export async function letGo(deviceId: string): Promise<void> {
+  if (deviceId === blueDevice()?.deviceId || waiting.some(({ device }) => device.deviceId === deviceId)) return
+  await bluetooth.disconnect(deviceId).catch(() => {})
+}
+
 async function work(): Promise<void> {
   if (running) return
   running = true
@@ -110,6 +112,8 @@ async function work(): Promise<void> {
     await print(job)
     waiting.shift()
     job.ended()
+    // without a chosen one its link has ended, and may just be made anew
+    if (blueDevice()) void letGo(job.device.deviceId)
   }
   running = false
   runtime.keepAwake(false)

@@ -1,10 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { bluetooth } from '@/platform/bluetooth'
+import { bluetooth, NoAnswer } from '@/platform/bluetooth'
 import { overlay } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
+import { FindPrinter } from './find-printer'
 import { encode } from './gb18030'
 import { print_FeedLine, printable, setString, Uint8ArraysToUint8Array } from './print'
 import { printAll, writeData } from './print-queue'
+import { blueDevice } from './printer-link'
 
 const hex = (bytes: Uint8Array) => [...bytes].map(byte => byte.toString(16).toUpperCase().padStart(2, '0')).join(' ')
 
@@ -67,11 +69,32 @@ test('pieces of twenty go out in order, each after a pause, and a lost one again
 })
 
 test('a piece that had no answer may have come all the same: it is not sent again', async () => {
-  const late = () => new Promise<void>((_, fail) => setTimeout(fail, 5000, new Error('Write timeout')))
-  write.mockImplementationOnce(late)
+  write.mockRejectedValueOnce(new NoAnswer())
   writeData(part(3, 1), { ...printer, deviceId: 'P3' })
-  await pass(60)
+  await pass(3)
   expect([write.mock.calls.length, overlay.toast]).toEqual([1, '打印中断，已完整打印0张，共1张'])
+})
+
+test('colleagues get back what isn’t the printer any more, once its labels are out, and what never became it', async () => {
+  const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
+  vi.spyOn(bluetooth, 'connect').mockResolvedValue()
+  const finder = new FindPrinter()
+  const choose = async (deviceId: string, ...characteristics: { uuid: string; write: boolean; notify: boolean }[]) => {
+    services.mockResolvedValueOnce([{ uuid: '49535343-fe7d', characteristics }])
+    const chosen = finder.connect({ deviceId, name: deviceId })
+    await vi.advanceTimersByTimeAsync(1500)
+    await chosen
+    return disconnect.mock.calls.flat()
+  }
+  const writes = { uuid: 'c', write: true, notify: false }
+  const notifies = { uuid: 'n', write: false, notify: true }
+  expect(await choose('A', writes, notifies)).toEqual([])
+  void printAll([part(620, 1)], blueDevice()!)
+  expect(await choose('B', writes, notifies)).toEqual([])
+  expect(await choose('scale', writes)).toEqual(['scale'])
+  await pass(1)
+  expect(disconnect.mock.calls.flat()).toEqual(['scale', 'A'])
+  expect(await choose('A', writes, notifies)).toEqual(['scale', 'A', 'B'])
 })
 
 test('a printer that is gone ends the job; the next one first ends the broken command', async () => {

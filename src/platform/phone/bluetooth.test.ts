@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { standInPhone } from '@/testing/phone'
-import { bluetooth } from '../bluetooth'
+import { bluetooth, NoAnswer } from '../bluetooth'
 import { NotHere } from '../not-here'
 import { overlay } from '../overlay'
 
@@ -73,7 +73,7 @@ test('a link lost in the middle of a print: the write fails, the next one is not
     phone.report('BluetoothLe.disconnected|P1')
     throw new Error('Write timeout.')
   })
-  await expect(print(1)).rejects.toThrow('Write timeout')
+  await expect(print(1)).rejects.toBeInstanceOf(NoAnswer)
   await expect(print(2)).rejects.toThrow('no link')
   expect(plugin.write).toHaveBeenCalledTimes(2)
   expect(links.mock.calls).toEqual([

@@ -1,5 +1,5 @@
 import { BleClient } from '@capacitor-community/bluetooth-le'
-import { type BluetoothCentral, tellLinkChange } from '../bluetooth'
+import { type BluetoothCentral, NoAnswer, tellLinkChange } from '../bluetooth'
 import { NotHere } from '../not-here'
 import { toast } from '../overlay'
 
@@ -76,6 +76,9 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
   },
   async write(deviceId, service, characteristic, bytes) {
     if (!linked.has(deviceId)) throw new Error(`no link to ${deviceId}`)
-    await BleClient.write(deviceId, service, characteristic, new DataView(bytes.buffer, bytes.byteOffset, bytes.length))
+    const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length)
+    await BleClient.write(deviceId, service, characteristic, view).catch(error => {
+      throw /timeout/i.test(String(error)) ? new NoAnswer() : error
+    })
   },
 }
