@@ -55,8 +55,10 @@ async function write({ device, bytes, position }: Job, to: number): Promise<bool
       await bluetooth.write(deviceId, serviceIds, characteristicId, bytes.slice(position, to))
       return true
     } catch (error) {
-      // it may have arrived: sent again, it would stand there twice
-      if (error instanceof NoAnswer) return false
+      if (!(error instanceof NoAnswer)) continue
+      // it may have arrived: sent again, it would stand there twice. A late answer would pass for that to the next piece
+      await bluetooth.disconnect(deviceId).catch(() => {})
+      return false
     }
   }
   return false

@@ -69,14 +69,17 @@ test('pieces of twenty go out in order, each after a pause, and a lost one again
 })
 
 test('a piece that had no answer may have come all the same: it is not sent again', async () => {
+  const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
   write.mockRejectedValueOnce(new NoAnswer())
   writeData(part(3, 1), { ...printer, deviceId: 'P3' })
   await pass(3)
   expect([write.mock.calls.length, overlay.toast]).toEqual([1, '打印中断，已完整打印0张，共1张'])
+  // its answer may still come: the next print begins with a new link
+  expect(disconnect.mock.calls).toEqual([['P3']])
 })
 
 test('colleagues get back what isn’t the printer any more, once its labels are out, and what never became it', async () => {
-  const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
+  const disconnect = vi.spyOn(bluetooth, 'disconnect').mockReset().mockResolvedValue()
   vi.spyOn(bluetooth, 'connect').mockResolvedValue()
   const finder = new FindPrinter()
   const choose = async (deviceId: string, ...characteristics: { uuid: string; write: boolean; notify: boolean }[]) => {
