@@ -11,6 +11,7 @@ type Figure =
   ('unitCount' | 'unitPrice' | 'amount' | 'gross' | 'tare' | 'ratio') | ('count' | 'totalGross' | 'totalTare' | 'price')
 
 const TOO_HEAVY = '皮重不得大于毛重'
+const EMPTY = '皮重不能大于等于毛重'
 
 /**
  * The popup of goods that are bought by the container, at a price for each, and go over the scales or don't. What was bought
@@ -43,8 +44,11 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
   private isWeight(key: string): boolean {
     return key === this.names.gross || key === this.names.tare
   }
-  private get tooHeavy(): boolean {
-    return isWeighed(this.goodMsg) && this.value('tare') > this.value('gross')
+  /** What is wrong with a full container: it weighs less than an empty one, or nobody has said what it weighs or holds. */
+  private get wrongWeight(): string | undefined {
+    if (!isWeighed(this.goodMsg)) return undefined
+    if (this.value('tare') > this.value('gross')) return TOO_HEAVY
+    return this.value('gross') || this.value('ratio') ? undefined : EMPTY
   }
 
   /** Gross and tare are compared once the user is done with both. */
@@ -52,19 +56,20 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     const before = this.focusKey
     super.bindFocus(field)
     if (this.focusKey === before) return
-    if (this.isWeight(before) && !this.isWeight(this.focusKey) && this.value('gross') && this.tooHeavy) toast(TOO_HEAVY)
+    const isDone = this.isWeight(before) && !this.isWeight(this.focusKey) && this.value('gross')
+    if (isDone && this.wrongWeight) toast(this.wrongWeight)
   }
 
   /** Goods that none were bought of may still lack their weight. */
   protected override refusal(): string | undefined {
-    return this.value('unitCount') && this.tooHeavy ? TOO_HEAVY : super.refusal()
+    return (this.value('unitCount') && this.wrongWeight) || super.refusal()
   }
 
-  /** A full container that weighs less than an empty one hasn't been weighed: its weight is what is typed next. */
+  /** A full container with a wrong weight hasn't been weighed: its weight is what is typed next. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.figures.find(({ key }) => key === this.names.gross)
-    if (text === 'enter' && !line && gross && this.value('unitCount') && this.tooHeavy) this.bindFocus(gross)
+    if (text === 'enter' && !line && gross && this.value('unitCount') && this.wrongWeight) this.bindFocus(gross)
     return line
   }
 

@@ -172,17 +172,27 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
     await pick(popup, null)
     expect(popup.goodMsg.tareWeight).toBe(0)
   }
-  // until somebody has said what a full one weighs it holds nothing, and goods by themselves weigh 1
-  for (const [weights, holds] of [
-    [{ grossWeight: 0, tareWeight: 0 }, [0, 1]],
-    [{ grossWeight: 1, tareWeight: 0.2 }, [0.5, 1]],
+  // what a full one weighs is the buyer's to say, also where nobody knows what an empty one does
+  const loose = { ...weighed, purchaseUnit: '斤', purchasePrice: 3, grossWeight: '1.0000' }
+  for (const [item, typed, ...holds] of [
+    [weighed, '', 0, 0],
+    [loose, '', 0, 0],
+    [loose, '1', 0, 1],
+    [{ ...loose, grossWeight: 9 }, '', 8, 9],
   ] as const) {
-    const popup = openLine<PurchaseTaskLine>(page, { ...weighed, ...weights, unit: 'kg' })
-    for (const [at, weight] of [0.5, 0].entries()) {
+    const popup = openLine<PurchaseTaskLine>(page, item)
+    if (typed) await typeInto(popup, 'grossWeight', typed)
+    for (const [at, weight] of [0.5, null].entries()) {
       await pick(popup, weight)
       expect(Number(popup.goodMsg.purchaseRatio)).toBe(holds[at])
     }
   }
+  const unknown = openLine<PurchaseTaskLine>(page, loose)
+  await pick(unknown, null)
+  await typeInto(unknown, 'unitCount', '2')
+  expect([await unknown.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不能大于等于毛重'])
+  await press(unknown, '10')
+  expect(await unknown.changeValue('enter')).toMatchObject({ count: '20.00', unitPrice: '30.00', amount: '60.00' })
   // a container that holds more costs more, whatever count is typed after it
   const bought = openLine<PurchaseTaskLine>(page, {
     ...weighed,

@@ -39,20 +39,22 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
       this.work('price', $calculate.chu(line.purchasePrice, toNumber(line.ratio) || 1))
     }
     line.purchaseUnit ||= line.unit
-    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = 1
+    // what a container weighs and holds is the buyer's to say
+    const each = isWeighed(line) && !this.isLoose ? 0 : 1
+    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = each
+    line.grossWeight = toNumber(line.grossWeight) || each
     line.tareWeight ||= 0
-    if (!toNumber(line.grossWeight)) line.grossWeight = this.unsaidGross
     if (isMissing(line.totalGrossWeight)) this.weighAll()
     // what one piece is to cost tells what a container of them does
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
       this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio))
     }
-    if (!toNumber(line.amount) && line.purchaseUnit === line.unit) this.asked = line.price
+    if (!toNumber(line.amount) && (this.isLoose || !toNumber(line.unitPrice))) this.asked = line.price
   }
 
-  /** The gross weight as long as nobody has said it: goods by themselves weigh 1, a full container is the user's to weigh. */
-  private get unsaidGross(): number {
-    return toNumber(this.goodMsg.tareWeight) ? 0 : 1
+  /** Goods by themselves, in no container: each of their unit weighs 1. */
+  private get isLoose(): boolean {
+    return this.goodMsg.purchaseUnit === this.goodMsg.unit
   }
 
   /** What goods are to cost by their own weight, until the buyer says what he pays for a container of them. */
@@ -128,9 +130,9 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     if (!container) return
     const each = kilogramsIn(this.goodMsg.unit)
     const tareWeight = each ? rounded($calculate.chu(container.weight, each), 4) : 0
-    const isUnsaid = this.goodMsg.grossWeight === this.unsaidGross
+    // what loose goods weigh says nothing of a container; a weight that was typed is a text, and stays
+    if (this.isLoose && this.goodMsg.grossWeight === 1) this.goodMsg.grossWeight = 0
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
-    if (isUnsaid) this.goodMsg.grossWeight = this.unsaidGross
     this.weigh()
     this.derive(undefined, 4)
   }
