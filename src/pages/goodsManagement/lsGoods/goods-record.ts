@@ -1,6 +1,7 @@
 import type { Numeric } from '@/common/number-format'
 import { parseJson } from '@/platform/storage'
 import type { Prices, Rates } from '@/rules/goods-prices'
+import { weightUnits } from '@/rules/weights'
 
 /** A goods as the server keeps it. Fields that the form doesn't know go back as they came. */
 export interface GoodsRecord extends Prices {
@@ -82,7 +83,6 @@ export const isMade = (type = ''): boolean => ['SPLIT', 'MIXED', 'COMBINATION'].
 /** Goods that somebody else sells in the store: they have neither stock nor a purchase price. */
 export const isForeign = (sellWay = ''): boolean => ['JOINT_VENTURE', 'LEASE'].includes(sellWay)
 
-const weightUnits = ['公斤', '斤', 'KG', 'kg', 'g', 'G', '千克', '市斤', '克', '500克', '500G', '500g']
 export const isWeightUnit = (unit = ''): boolean => weightUnits.includes(unit)
 
 /** How a goods gets its number: from the server, or from the user. `loaded` is the record as it came. */
