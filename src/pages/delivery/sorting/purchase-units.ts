@@ -65,14 +65,15 @@ export class PurchaseUnits extends Behaviour {
     const stored = await this.load()
     if (!stored) return false
     // what an answer that was lost has added is put right, not added again
-    const again = this.lost.filter(one => one.purchaseUnit === unit.purchaseUnit)
-    const others = stored.filter(one => !this.isOwn(one) && !again.some(other => isSame(one, other)))
-    const unitList = [...others, unit]
+    const isAgain = (one: PurchaseUnit) => one.purchaseUnit === unit.purchaseUnit
+    const added = (one: PurchaseUnit) => isAgain(one) && this.lost.some(other => isSame(one, other))
+    const unitList = [...stored.filter(one => !this.isOwn(one) && !added(one)), unit]
     const { goodsId } = this.goods
     const reply = await sending('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
     if (isDone(reply)) toastSuccess('保存成功')
     else tellUndone(reply, '保存失败')
-    if (!isRefused(reply)) this.lost = isDone(reply) ? [] : [...this.lost, unit]
+    if (isDone(reply)) this.lost = this.lost.filter(one => !isAgain(one))
+    else if (!isRefused(reply)) this.lost = [...this.lost, unit]
     return isDone(reply)
   }
 }

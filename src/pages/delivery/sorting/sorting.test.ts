@@ -256,6 +256,19 @@ test('another way out reaches the open popup; a moving location is chosen with e
   expect([await stored, line.unitCount, list.lines[0]?.locationName]).toEqual([true, '2', 'A7'])
   const [pick] = await sent()
   expect([pick.unitCount, pick.batchId, pick.batchNo, pick.productTime]).toEqual([2, undefined, undefined, undefined])
+
+  // as many lie there already, but not where they are to lie now: that never arrived, and then it did without an answer
+  const again = await openLine(list)
+  const place = async (locationId: string) => {
+    const done = enter(again)
+    await answer(WarehouseLocation, { ...line, locationId })
+    return done
+  }
+  await desk.order('on', { path: 'pickingGoods', refuse: true })
+  expect(await place('8')).toBe(false)
+  await desk.order('on', { path: 'pickingGoods', drop: true })
+  expect(await place('8')).toBe(false)
+  expect([await enter(again), list.lines[0]?.locationId, (await sent()).length]).toEqual([true, '8', 3])
 })
 
 test('store by store a scanned code opens its goods; the next one waits until the popup is done with', async () => {
@@ -355,13 +368,21 @@ test('a unit is added to the whole list of its goods, and only to one that has c
   expect(await unit.save()).toBe(true)
   const pails = (await units.load())!.filter(({ purchaseUnit }) => purchaseUnit === '桶')
   expect(pails).toMatchObject([{ purchaseRatio: 6 }])
-  // nor does it go when another one follows
-  await desk.order('on', { path: 'deliveryPurchaseUnits/create', drop: true })
-  for (const name of ['盆', '盒']) {
-    unit.purchaseUnit = name
+  // nor does it go when another one follows, or stand there twice when the next one never arrives
+  for (const [name, ratio, answer] of [
+    ['盆', '1', { drop: true }],
+    ['盒', '2'],
+    ['盆', '3', { refuse: true }],
+    ['盆', '4'],
+  ] as const) {
+    if (answer) await desk.order('on', { path: 'deliveryPurchaseUnits/create', ...answer })
+    Object.assign(unit, { purchaseUnit: name, purchaseRatio: ratio })
     await unit.save()
   }
-  expect((await units.load())!.slice(-2)).toMatchObject([{ purchaseUnit: '盆' }, { purchaseUnit: '盒' }])
+  expect((await units.load())!.slice(-2)).toMatchObject([
+    { purchaseUnit: '盒', purchaseRatio: 2 },
+    { purchaseUnit: '盆', purchaseRatio: 4 },
+  ])
 })
 
 test('the list shows the signed-in sorter his own tasks, to be begun until the goods have gone', async () => {
