@@ -367,6 +367,14 @@ test('a task that a colleague has finished can be taken up again with what was t
   expect([await again(), page.tableData[0]!.unitCount, page.unsaved]).toEqual([true, '2', true])
   await save(page)
   expect(page.unsaved).toBe(false)
+
+  // who has nothing to save sees what the colleague has brought
+  const other = await openTask(page.selectId)
+  await enterLine(other, other.tableData[0]!, { unitCount: '5' })
+  await save(other)
+  await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
+  await Promise.all([page.handling.moveTo('FINISH'), say(true)])
+  expect([page.handling.label, overlay.toast, page.tableData[0]!.unitCount]).toEqual(['采购完成', '单据采购完成', '5'])
 })
 
 test.each([
