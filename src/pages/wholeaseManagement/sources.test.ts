@@ -37,7 +37,11 @@ const saves = async () =>
 let orders: { id: string; no: string }[] = []
 beforeEach(async () => {
   const order = 'SL_WHOLESALE_PURCHASE'
-  orders = [await approved(order), await approved(order, { warehouseId: '1113' }, { goodsItemId: '1060' })] as never
+  const ordered = [
+    { warehouseId: '1111', ...(await approved(order, {}, { locationId: '7' })) },
+    { warehouseId: '1113', ...(await approved(order, { warehouseId: '1113' }, { goodsItemId: '1060' })) },
+  ]
+  orders = ordered as never
 })
 
 test('a sale takes the lines, the customer and the place of order forms, at the prices that were agreed on', async () => {
@@ -49,7 +53,9 @@ test('a sale takes the lines, the customer and the place of order forms, at the 
   })
   // the ladder has nothing to say here
   await enterLine(page, page.tableData[0]!, { count: '3' })
-  expect(page.tableData).toMatchObject([{ purchaseCount: 10, count: '3', price: 4, amount: 12 }, { price: 4 }])
+  // nor is it known which of the lines lie in this warehouse
+  const bought = { purchaseCount: 10, count: '3', price: 4, amount: 12, locationId: '' }
+  expect(page.tableData).toMatchObject([bought, { price: 4 }])
 
   Object.assign(page.form, { purchaseId: '3001' })
   await page.saveOrder('NOAUDIT')
@@ -63,7 +69,7 @@ test('a sale takes the lines, the customer and the place of order forms, at the 
   expect(props.query).toEqual({ merchantId: '111', customerId: '5004', state: 'AUDIT', hasUsed: 2 })
   await say(true)
   await picked
-  expect([page.selectId, page.form.id, page.form.no]).toEqual(['', '', ''])
+  expect([page.selectId, page.form.id, page.form.no, page.tableData[0]?.locationId]).toEqual(['', '', '', '7'])
   // the same customer keeps the salesman that was chosen for him
   expect(page.form.salesmanId).toBe('3302')
   await page.saveOrder('NOAUDIT')

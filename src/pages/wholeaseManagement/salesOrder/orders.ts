@@ -56,8 +56,8 @@ export const orders = sources({
     const other =
       !sameId(customer.id, customerId) && page instanceof WholesaleEdit && (await page.readPlan(customer.id))
     if (other === undefined) return undefined
-    // what was ordered from another warehouse lies somewhere else in this one
-    const isElsewhere = picked.some(order => order.warehouseId && !sameId(order.warehouseId, warehouse.id))
+    // what was ordered from another warehouse lies somewhere else in this one, and no line says which order it comes from
+    const isHere = picked.every(order => sameId(order.warehouseId, warehouse.id))
     return (
       place && {
         header: {
@@ -80,7 +80,7 @@ export const orders = sources({
           purchaseVoucherIds: picked.map(({ id }) => String(id)),
           purchaseVoucherNos: picked.map(({ no }) => no),
         },
-        lines: lines.map(line => ({ ...(isElsewhere ? withoutPlace(line) : line), purchaseCount: line.count })),
+        lines: lines.map(line => ({ ...(isHere ? line : withoutPlace(line)), purchaseCount: line.count })),
       }
     )
   },
