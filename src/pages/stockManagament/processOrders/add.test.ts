@@ -81,6 +81,10 @@ test('from another warehouse a material comes at its cost there, without the old
   const page = await filled([stored])
   const popup = await tap(page, stored)
   const [warehouse] = popup.choices()
+  // one whose stock and cost can't be read isn't taken
+  await desk.order('on', { path: 'selectGoods', refuse: true })
+  await Promise.all([warehouse?.pick?.(), answer(SelectWarehouse, cold)])
+  expect(popup.goodMsg).toMatchObject({ warehouseName: '门店仓', price: '5', batchNo: 'P1', locationId: 'A1' })
   await desk.order('on', {
     path: 'selectGoods',
     delay: 200,

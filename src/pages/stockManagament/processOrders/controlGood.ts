@@ -6,6 +6,7 @@ import { pickWarehouse } from '@/documents/editor/place-rows'
 import { price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { takeWarehouse } from '@/documents/goods/warehouses'
+import { toastFailure } from '@/platform/overlay'
 import { withoutPlace } from '@/rules/locations'
 import type GoodsProcess from './add'
 
@@ -33,21 +34,26 @@ export class MaterialLine extends PricedPopup<GoodsProcess> {
     this.goodMsg.locationManage = this.page.placeOf(this.goodMsg).locationManage
   }
 
-  /** Takes the material from another warehouse, at what it costs there. */
+  /** The warehouse that was chosen last, whatever has come of it. */
+  private wanted: unknown
+
+  /** Takes the material from another warehouse, at what it costs there: all of that changes together. */
   private async pickWarehouse(): Promise<void> {
     const row = await pickWarehouse(this.page.form.merchantId)
-    if (!row || sameId(row.id, this.goodMsg.warehouseId)) return
-    this.page.places.set(idKey(row.id), takeWarehouse(row))
+    if (!row) return
+    this.wanted = row.id
+    if (sameId(row.id, this.goodMsg.warehouseId)) return
     const { id: warehouseId, name: warehouseName, no: warehouseNo, locationManage } = row
-    const place = { warehouseId, warehouseName, warehouseNo, locationManage, productTime: '' }
-    Object.assign(this.goodMsg, withoutPlace(this.goodMsg), place)
-
     const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
     const found = await reading('加载中', () => read<GoodsLine[]>('goods/goods/selectGoods', query, bySuccess))
     // the user may have chosen yet another one meanwhile
-    if (!found?.[0] || !sameId(this.goodMsg.warehouseId, warehouseId)) return
+    if (!found || !sameId(this.wanted, warehouseId)) return
+    if (!found[0]) return toastFailure('查询失败')
+    this.page.places.set(idKey(warehouseId), takeWarehouse(row))
+    const place = { warehouseId, warehouseName, warehouseNo, locationManage, productTime: '' }
     const { stockCount, stockCost } = found[0]
-    Object.assign(this.goodMsg, { stockCount, stockCost, price: stockCost, amount: undefined })
+    const there = { stockCount, stockCost, price: stockCost, amount: undefined }
+    Object.assign(this.goodMsg, withoutPlace(this.goodMsg), place, there)
   }
 
   /** A line's stored amount gives the price that it lacks. It says nothing of another quantity, batch or warehouse. */
