@@ -5,7 +5,7 @@ import type { GoodsLine } from '@/common/voucher'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { SelectMerchant, SelectSupplier } from '@/select-model'
+import { SelectMerchant, SelectSupplier, SelectWarehouse } from '@/select-model'
 import { answer, enterLine, openEditor, openLine, say, type Typed, typeInto, useDesk } from '@/testing/desk'
 import type { PurchaseOrder } from './purchase-order'
 
@@ -109,10 +109,15 @@ describe('the figures of an ordered line', () => {
       ['120.000', undefined, '2.5000'],
     ])
 
-    const page = await filled('采购订货单')
+    const page = await filled('采购订货单', [item])
     await page.apply({ settings: { purchaseOrderUpdatePrice: false } })
     const typed = openLine(page, item).figures.filter(figure => figure.typed)
     expect(typed.map(({ key }) => key)).toEqual(['count', 'amount'])
+    // how many lie in another warehouse nobody has said yet
+    const row = page.headerRows.find(({ label }) => label === '订货仓库')!
+    await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id: '1112', name: '货架仓' })])
+    const [line] = page.tableData
+    expect(openLine(page, line!).figures[0]?.show(line?.stockCount)).toBe('--')
   })
 })
 

@@ -2,10 +2,23 @@ import { expect, test, vi } from 'vitest'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, press, say, type Typed, typeInto, useDesk } from '@/testing/desk'
+import {
+  answer,
+  enterLine,
+  openEditor,
+  openLine,
+  press,
+  say,
+  shown,
+  type Typed,
+  typeInto,
+  useDesk,
+} from '@/testing/desk'
 
 const desk = useDesk()
 
@@ -86,6 +99,17 @@ test('opening stock that cost nothing goes on costing nothing', async () => {
     price: 0,
     amount: '0.00',
   })
+})
+
+test('opening stock lies in the warehouse of its document, wherever the goods lie by now', async () => {
+  const page = await editor('initializationOrders')
+  await page.init()
+  const place = { warehouseId: '1114', warehouseName: '周转仓' }
+  await page.apply({ header: { ...header, ...place } })
+  page.hasEntry = false
+  void page.scanGoods('100003')
+  const { popup } = (await shown(ControlGood)).props as { popup: LinePopup }
+  expect(popup.goodMsg).toMatchObject({ name: expect.stringMatching(/./), ...place, locationId: '' })
 })
 
 test('opening stock of goods with a shelf life needs a quantity, then a date', async () => {

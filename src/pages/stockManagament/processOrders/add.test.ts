@@ -5,7 +5,7 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
-import { SelectWarehouse } from '@/select-model'
+import { SelectGoods, SelectWarehouse } from '@/select-model'
 import { answer, enterLine, openEditor, say, shown, useDesk } from '@/testing/desk'
 import type GoodsProcess from './add'
 import type { MaterialLine } from './controlGood'
@@ -100,6 +100,20 @@ test('from another warehouse a material comes at its cost there, without the old
   await popup.changeValue('enter')
   expect(overlay.toast).toBe('请选择批次号')
   expect([page.tableData[0], page.locationSides(popup.goodMsg).length]).toEqual([stored, 1])
+})
+
+test('another finished goods lies elsewhere, the same one where it was', async () => {
+  const page = await filled()
+  await page.apply({ header: { locationId: '7', locationName: 'A7' } })
+  const choose = async (goodsId: string) => {
+    const row = page.headerRows.find(({ label }) => label === '成品商品')!
+    await Promise.all([page.selectDkRow(row), answer(SelectGoods, { goodsId, name: '礼盒' })])
+    return [page.form.goodsId, page.form.locationName]
+  }
+  expect([await choose('1159'), await choose('1160')]).toEqual([
+    ['1159', 'A7'],
+    ['1160', ''],
+  ])
 })
 
 test('the materials of a loaded document need what their own warehouses ask for', async () => {
