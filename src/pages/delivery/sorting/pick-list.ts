@@ -36,6 +36,7 @@ const isSame = (one: PickLine, other: PickLine): boolean =>
 const isPicked = (stored: PickLine, line: PickLine): boolean =>
   stored.purchaseUnit === line.purchaseUnit &&
   sameId(stored.batchId, line.batchId) &&
+  sameId(stored.locationId, line.locationId) &&
   numbers.every(field => toNumber(stored[field]) === toNumber(line[field]))
 
 /** The lines of one row of a task: a goods for every store, or every goods for a store. Each pick is stored at once. */
@@ -148,6 +149,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     const index = this.indexOf(line)
     const item = this.lines[index]
     if (!item) return
+    this.place = {}
     const shown = this.task.tellsBoxes ? item : { ...item, boxedNum: '' }
     await open(ControlGood, { popup: new PickPopup(this, { item: shown, type: 'edit', index }) })
     // who gives a pick without an answer up sees what has become of it
@@ -212,9 +214,9 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   }
 
   async confirmEdit(entered: PickLine, at: number): Promise<boolean> {
-    // a batch that was chosen before another way out is shown nowhere, and the server would still take it
-    const picked = this.batches.has(entered) ? entered : withoutBatch(entered)
     const again = this.task.uncertain
+    // a batch that was chosen before another way out is shown nowhere, and the server would still take it
+    const picked = { ...(this.batches.has(entered) ? entered : withoutBatch(entered)), ...this.place }
     if (!(await this.settled())) return false
     const index = this.indexOf(picked, at)
     const line = this.lines[index]
@@ -223,14 +225,16 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
       return false
     }
     // what the server holds by now isn't sent a second time
-    const isPlaced = this.sides.length === 0 || sameId(line.locationId, this.place)
-    if (again && isPlaced && isPicked(line, picked)) return true
+    if (again && isPicked(line, picked)) return true
     const placed = await confirmLocation(this.lines, picked, index, this.sides)
-    return placed !== undefined && this.record(placed, index)
+    if (!placed) return false
+    const { locationId, locationName, locationNo } = placed
+    this.place = { locationId, locationName, locationNo }
+    return this.record(placed, index)
   }
 
-  /** Where the goods of the last pick without an answer were to lie. */
-  private place: PickLine['locationId']
+  /** Where the user has said that the goods of the open line are to lie, as long as that isn't stored. */
+  private place: Pick<PickLine, 'locationId' | 'locationName' | 'locationNo'> = {}
 
   private async record(line: PickLine, index: number): Promise<boolean> {
     const figures = Object.fromEntries([...numbers, ...totals].map(field => [field, toNumber(line[field])]))
@@ -249,10 +253,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
       return true
     }
     const refused = isRefused(reply)
-    if (!refused) {
-      this.task.uncertain = true
-      this.place = stored.locationId
-    }
+    if (!refused) this.task.uncertain = true
     tellFailure(reply, refused ? '拣货失败' : '拣货没有收到结果', 3000)
     return false
   }

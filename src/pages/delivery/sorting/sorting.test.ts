@@ -259,15 +259,16 @@ test('another way out reaches the open popup; a moving location is chosen with e
 
   // as many lie there already, but not where they are to lie now: that never arrived, and then it did without an answer
   const again = await openLine(list)
-  const place = async (locationId: string) => {
+  for (const [fate, offered] of [
+    [{ refuse: true }, '7'],
+    [{ drop: true }, '8'],
+  ] as const) {
+    await desk.order('on', { path: 'pickingGoods', ...fate })
     const done = enter(again)
-    await answer(WarehouseLocation, { ...line, locationId })
-    return done
+    const { line } = (await shown(WarehouseLocation)).props as { line: PickLine }
+    await answer(WarehouseLocation, { ...line, locationId: '8' })
+    expect([line.locationId, await done]).toEqual([offered, false])
   }
-  await desk.order('on', { path: 'pickingGoods', refuse: true })
-  expect(await place('8')).toBe(false)
-  await desk.order('on', { path: 'pickingGoods', drop: true })
-  expect(await place('8')).toBe(false)
   expect([await enter(again), list.lines[0]?.locationId, (await sent()).length]).toEqual([true, '8', 3])
 })
 
