@@ -41,6 +41,16 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     if (!Number.isNaN(value)) this.put(figure, rounded(value, decimals).toFixed(decimals))
   }
 
+  /** Goods by themselves, in no container. */
+  protected get isLoose(): boolean {
+    const { purchaseUnit, unit } = this.goodMsg
+    return !purchaseUnit || purchaseUnit === unit
+  }
+  /** What one holds, and weighs, until somebody says it: goods by themselves 1 of their unit, a container that is weighed nothing. */
+  protected get unsaid(): number {
+    return isWeighed(this.goodMsg) && !this.isLoose ? 0 : 1
+  }
+
   private isWeight(key: string): boolean {
     return key === this.names.gross || key === this.names.tare
   }

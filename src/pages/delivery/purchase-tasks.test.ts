@@ -620,6 +620,12 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { confirmUnitCount: '5' },
     { confirmCount: '5.00', confirmTotalCount: '5.00' },
   ],
+  [
+    'crates that nobody has weighed',
+    { hasWeigh: 1, unit: 'kg', purchaseUnit: '旧纸箱', confirmPurchaseRatio: undefined },
+    { confirmUnitCount: '5' },
+    { confirmCount: '0.00' },
+  ],
 ])('what has come: %s', async (_, line, typed, result) => {
   const page = await accepting()
   const item = { name: '苹果', no: '2', ratio: 1, confirmPurchaseRatio: 1, ...line }

@@ -39,10 +39,8 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
       this.work('price', $calculate.chu(line.purchasePrice, toNumber(line.ratio) || 1))
     }
     line.purchaseUnit ||= line.unit
-    // what a container weighs and holds is the buyer's to say
-    const each = isWeighed(line) && !this.isLoose ? 0 : 1
-    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = each
-    line.grossWeight = toNumber(line.grossWeight) || each
+    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.unsaid
+    line.grossWeight = toNumber(line.grossWeight) || this.unsaid
     line.tareWeight ||= 0
     if (isMissing(line.totalGrossWeight)) this.weighAll()
     // what one piece is to cost tells what a container of them does
@@ -50,11 +48,6 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
       this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio))
     }
     if (!toNumber(line.amount) && (this.isLoose || !toNumber(line.unitPrice))) this.asked = line.price
-  }
-
-  /** Goods by themselves, in no container: each of their unit weighs 1. */
-  private get isLoose(): boolean {
-    return this.goodMsg.purchaseUnit === this.goodMsg.unit
   }
 
   /** What goods are to cost by their own weight, until the buyer says what he pays for a container of them. */

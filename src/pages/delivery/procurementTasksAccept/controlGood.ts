@@ -39,7 +39,7 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
   /** Goods that no buyer has entered come by their own unit. */
   override start(): void {
     const line = this.goodMsg
-    if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || 1
+    if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.unsaid
     if (isMissing(line.confirmTotalGrossWeight)) this.weighAll()
   }
 
