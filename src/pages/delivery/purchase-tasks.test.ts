@@ -118,6 +118,12 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { unitPrice: '30.00', amount: '60.00', price: '3.00' },
   ],
   [
+    'nor does an amount keep it from that before there is a count',
+    { ...weighed, purchaseUnit: '斤', price: 3 },
+    { amount: '90', unitCount: '2', grossWeight: '10' },
+    { unitPrice: '30.00', amount: '60.00', price: '3.00' },
+  ],
+  [
     'a price that the buyer has typed stays',
     { ...weighed, purchaseUnit: '斤', price: 3 },
     { unitPrice: '25', unitCount: '2', grossWeight: '10' },

@@ -54,7 +54,8 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
   private asked: unknown
 
   protected override recompute(changed: LineField): void {
-    if (changed === 'unitPrice' || changed === 'amount') this.asked = undefined
+    // an amount says nothing of the price before it is known how many there are
+    if (changed === 'unitPrice' || (changed === 'amount' && this.value('unitCount'))) this.asked = undefined
     super.recompute(changed)
   }
 
