@@ -46,7 +46,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     const { purchaseUnit, unit } = this.goodMsg
     return !purchaseUnit || purchaseUnit === unit
   }
-  /** What one holds, and weighs, until somebody says it: goods by themselves 1 of their unit, a container that is weighed nothing. */
+  /** What one holds, and weighs, until somebody says it: goods by themselves 1 of their unit, a container on the scales nothing. */
   protected get unsaid(): number {
     return isWeighed(this.goodMsg) && !this.isLoose ? 0 : 1
   }
