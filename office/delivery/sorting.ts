@@ -126,8 +126,15 @@ const rows = (lines: readonly Row[], summaryMethod: unknown): Row =>
     : { goodsDetails: grouped(lines, 'goodsItemId', goodsHead) }
 
 const kilograms: Record<string, number> = {
-  ...{ KG: 1, 公斤: 1, 千克: 1, G: 0.001, 克: 0.001 },
-  ...{ 斤: 0.5, 市斤: 0.5, '500G': 0.5, '500克': 0.5 },
+  KG: 1,
+  公斤: 1,
+  千克: 1,
+  斤: 0.5,
+  市斤: 0.5,
+  '500G': 0.5,
+  '500克': 0.5,
+  G: 0.001,
+  克: 0.001,
 }
 const weightOf = (unit: unknown) => kilograms[String(unit).toUpperCase()]
 

@@ -1,8 +1,17 @@
 /** The units of weight that goods may have, as they may be written, and what one of each weighs in kilograms. */
 const kilograms: Readonly<Record<string, number>> = {
-  ...{ KG: 1, kg: 1, 公斤: 1, 千克: 1 },
-  ...{ 斤: 0.5, 市斤: 0.5, '500克': 0.5, '500G': 0.5, '500g': 0.5 },
-  ...{ 克: 0.001, G: 0.001, g: 0.001 },
+  KG: 1,
+  kg: 1,
+  公斤: 1,
+  千克: 1,
+  斤: 0.5,
+  市斤: 0.5,
+  '500克': 0.5,
+  '500G': 0.5,
+  '500g': 0.5,
+  克: 0.001,
+  G: 0.001,
+  g: 0.001,
 }
 export const weightUnits: readonly string[] = Object.keys(kilograms)
 
