@@ -36,31 +36,46 @@ export const draftsOf = (...paths: readonly string[]): Draft[] =>
     ({ path, owner }) => owner === currentOwner() && paths.some(of => path === of || path.startsWith(`${of}?`)),
   )
 
-/** Earlier versions of the app have listed it in the plain storage. */
+/**
+ * Earlier versions of the app have listed it in the plain storage. What is removed there can come back when the app ends
+ * without notice: what has been dropped since isn't listed again, nor anything as it was before.
+ */
 async function moveEntries(): Promise<void> {
   const listed = storage.getJson<Draft[]>('drafts')
   if (!Array.isArray(listed)) return
-  await keptTexts.write(listed.map(draft => [entryOf(draft.id), JSON.stringify(draft)]))
+  for (const draft of listed) {
+    const [entry, work] = await Promise.all([keptTexts.read(entryOf(draft.id)), keptTexts.read(`${draft.id}/`)])
+    if (entry.size === 0 && work.size > 0) await listDraft(draft)
+  }
   storage.remove('drafts')
 }
 
 /** Reads what there is by now: earlier visits have left something, and other windows do. */
 export async function findDrafts(): Promise<void> {
   await moveEntries().catch(() => {})
-  const entries = await keptTexts.read(entryOf('')).catch(() => undefined)
+  const read = () => keptTexts.read(entryOf(''))
+  // a database that didn't open the first time may open now
+  const entries = await read()
+    .catch(read)
+    .catch(() => undefined)
   if (!entries) return
   const found = [...entries.values()].flatMap(text => parseJson<Draft>(text) ?? [])
   known.value = found.sort((one, other) => other.at.localeCompare(one.at))
 }
 
-export async function listDraft(draft: Draft): Promise<void> {
-  await keptTexts.write([[entryOf(draft.id), JSON.stringify(draft)]])
+/** Lists unsaved work, and writes and removes what of it has changed: there is never the one without the other. */
+export async function listDraft(
+  draft: Draft,
+  put: readonly (readonly [key: string, text: string])[] = [],
+  removed?: readonly string[],
+): Promise<void> {
+  await keptTexts.write([...put, [entryOf(draft.id), JSON.stringify(draft)]], removed)
   known.value = [draft, ...others(draft.id)]
 }
 
 export async function dropDraft(id: string): Promise<void> {
   known.value = others(id)
-  await Promise.all([keptTexts.remove(`${id}/`), keptTexts.remove(entryOf(id))]).catch(() => {})
+  await keptTexts.remove(`${id}/`, entryOf(id)).catch(() => {})
   // it may have been read meanwhile
   known.value = others(id)
 }

@@ -123,15 +123,14 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       return this.next++
     })
     const text = JSON.stringify({ ...work, unconfirmed, order } satisfies Kept)
-    const draft = { id, owner, path, documentId, no: this.name || '', lines: lines?.length, unconfirmed }
     const at = new DateHelper().format('YYYY-MM-DD HH:mm')
+    const draft = { id, owner, path, documentId, no: this.name || '', at, lines: lines?.length, unconfirmed }
 
-    for (let from = 0; from < fresh.length; from += SLICE) {
-      await keptTexts.write(fresh.slice(from, from + SLICE).map(([key, line]) => [key, JSON.stringify(line)]))
-    }
-    await keptTexts.write([[`${id}/`, text]], this.forget(lines))
-    // what has been saved or given up meanwhile is dropped next
-    if (page.unsaved) await listDraft({ ...draft, at })
+    const next = () => fresh.splice(0, SLICE).map(([key, line]) => [key, JSON.stringify(line)] as const)
+    while (fresh.length > SLICE) await keptTexts.write(next())
+    await listDraft(draft, [...next(), [`${id}/`, text]], this.forget(lines))
+    // it has been saved or given up meanwhile
+    if (!page.unsaved) await this.drop()
   }
 
   /** The keys of lines that are no longer there. */

@@ -4,7 +4,8 @@ export interface KeptTexts {
   write(put: readonly (readonly [key: string, text: string])[], removed?: readonly string[]): Promise<void>
   /** All texts whose key begins so, by key. */
   read(prefix: string): Promise<Map<string, string>>
-  remove(prefix: string): Promise<void>
+  /** Removes all texts whose keys begin so, together. */
+  remove(...prefixes: readonly string[]): Promise<void>
 }
 
 const STORE = 'records'
@@ -27,7 +28,10 @@ export const keptTexts: KeptTexts = {
     return new Map(keys.result.map((key, at) => [String(key), texts.result[at]!]))
   },
 
-  remove: prefix => transact('readwrite', store => void store.delete(from(prefix))),
+  remove: (...prefixes) =>
+    transact('readwrite', store => {
+      for (const prefix of prefixes) store.delete(from(prefix))
+    }),
 }
 
 let database: Promise<IDBDatabase> | undefined
@@ -55,7 +59,8 @@ function openDatabase(): Promise<IDBDatabase> {
 }
 
 async function transact(mode: IDBTransactionMode, work: (store: IDBObjectStore) => void): Promise<void> {
-  const transaction = (await openDatabase()).transaction(STORE, mode)
+  // on the disk, not only on its way there: a dead battery doesn't wait
+  const transaction = (await openDatabase()).transaction(STORE, mode, { durability: 'strict' })
   work(transaction.objectStore(STORE))
   return new Promise((resolve, reject) => {
     transaction.oncomplete = () => resolve()

@@ -7,7 +7,7 @@ export const inMemory = (stored: Map<string, string>): KeptTexts => ({
     for (const key of removed) stored.delete(key)
   },
   read: async prefix => new Map([...stored].filter(([key]) => key.startsWith(prefix))),
-  async remove(prefix) {
-    for (const key of [...stored.keys()]) if (key.startsWith(prefix)) stored.delete(key)
+  async remove(...prefixes) {
+    for (const key of [...stored.keys()]) if (prefixes.some(prefix => key.startsWith(prefix))) stored.delete(key)
   },
 })

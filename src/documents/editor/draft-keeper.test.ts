@@ -55,8 +55,9 @@ test('what was entered is there again after the session has ended, and gone once
   await drafts(1)
   written.mockClear()
   page.editGood(0, { ...biscuit, count: '4' })
-  // the line, the header, and the entry in the list
-  await vi.waitFor(() => expect(written.mock.calls.flatMap(([put]) => put.map(([key]) => key))).toHaveLength(3))
+  await vi.waitFor(() => expect(written).toHaveBeenCalled())
+  // the line, the header and the entry in the list: all or nothing
+  expect(written.mock.calls.map(([put]) => put.length)).toEqual([3])
   endSession()
 
   const draft = await drafts(1)
@@ -459,17 +460,23 @@ test('what another window or an earlier visit has left is found, until it is sav
   await findDrafts()
   expect(draftsOf(path)).toEqual([])
 
-  for (const [key, text] of left) {
-    // earlier versions of the app have listed it in the plain storage
-    if (key.startsWith('drafts/')) storage.setJson('drafts', [JSON.parse(text)])
-    else stored.set(key, text)
-  }
+  // earlier versions of the app have listed it in the plain storage
+  const listed = left.filter(([key]) => key.startsWith('drafts/')).map(([, text]) => JSON.parse(text))
+  for (const [key, text] of left) if (!key.startsWith('drafts/')) stored.set(key, text)
+  storage.setJson('drafts', listed)
+  written.mockRejectedValueOnce(new Error('The database does not open'))
+  await findDrafts()
+  expect(draftsOf(path)).toEqual([])
   await findDrafts()
   const again = await resume(await drafts(1))
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
   await again.saveOrder('NOAUDIT')
   await drafts(0)
   await vi.waitFor(() => expect(stored.size).toBe(0))
+  // what was removed there may come back with the next start
+  storage.setJson('drafts', listed)
+  await findDrafts()
+  expect([draftsOf(path), storage.get('drafts')]).toEqual([[], ''])
 })
 
 test('a store that is full disturbs nothing, and gets every line once it has room', async () => {
