@@ -67,7 +67,14 @@ export function sources({
       const same = first && String(ids([first, ...others])) === String(ids(chosen(page.form)))
       if (same && page.tableData.length > 0) return undefined
       const change = first && (await reading('加载中', () => take([first, ...others], page)))
-      return change && { ask: askAnew(page, label), ...change }
+      if (!change) return undefined
+      const { id, no, state } = page.form
+      return {
+        ask: askAnew(page, label),
+        ...change,
+        // who has deleted the lines and takes the same ones again goes on with the same document
+        ...(same && { header: { ...change.header, id, no, state } }),
+      }
     },
   }
 }

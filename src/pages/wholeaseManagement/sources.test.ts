@@ -62,6 +62,10 @@ test('a sale takes the lines, the customer and the place of order forms, at the 
   const first = page.selectId
   expect(page.form).toMatchObject({ id: first, purchaseVoucherNos: orders.map(({ no }) => no) })
   await page.apply({ header: { salesmanId: '3302' } })
+  // the same ones bring its lines again
+  for (const line of page.tableData) await page.deleteOne(line)
+  await (await choose(page, '订货单', SelectDocuments, orders)).picked
+  expect([page.selectId, page.form.id, page.tableData.length]).toEqual([first, first, 2])
 
   // others make another sale of it, and the first one stays as it is
   const { picked, props } = await choose(page, '订货单', SelectDocuments, orders.slice(0, 1))
