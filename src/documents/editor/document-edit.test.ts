@@ -315,7 +315,7 @@ test('an audit in several steps: the log takes the decision, a rejected document
   expect([rejected.state, rejected.form.state]).toEqual(['3', 'REJECT'])
   expect((await desk.requests('/audit')).at(-1)?.body.refuseReason).toBe('数量不对')
   const recall = rejected.saveOrder('AUDIT')
-  expect(await say(true)).toBe('驳回原因：数量不对。是否确认召回该单据?')
+  expect(await say(true)).toBe('驳回原因：数量不对\n是否确认召回该单据?')
   await recall
   expect([rejected.state, rejected.form.state, overlay.toast]).toEqual(['1', 'NOAUDIT', '未审核'])
 })

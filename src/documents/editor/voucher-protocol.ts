@@ -390,12 +390,16 @@ export abstract class VoucherProtocol extends Edit {
     if (voucher.no) this.form.no = voucher.no
   }
 
+  /** Why the document was rejected last: until it is recalled, its log doesn't open. */
+  private get rejection(): string | undefined {
+    const time = ({ updateAt }: AuditLogEntry) => String(updateAt ?? '')
+    const refused = this.auditLogs.filter(({ auditResult }) => Number(auditResult) !== 1)
+    return refused.sort((one, other) => time(one).localeCompare(time(other))).pop()?.refuseReason
+  }
+
   /** Takes a rejected document back, to be edited again. */
   async callbackOrder(): Promise<void> {
-    // nowhere else could he read why it was rejected
-    const time = ({ updateAt = '' }: AuditLogEntry) => updateAt
-    const last = [...this.auditLogs].sort((one, other) => time(one).localeCompare(time(other))).pop()
-    const reason = last?.refuseReason ? `驳回原因：${last.refuseReason}。` : ''
+    const reason = this.rejection ? `驳回原因：${this.rejection}\n` : ''
     if (!(await ask(`${reason}是否确认召回该单据?`))) return
     const reply = await sending('召回中...', () =>
       $http.post(`voucher/vouchers/${this.selectId}/callback`, { voucherType: this.voucherType }),
