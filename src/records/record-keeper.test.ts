@@ -30,10 +30,12 @@ interface Goods {
   repass?: string
 }
 const secret = (field: string) => ({ label: '密码', field, type: 'secret' as const })
-const typed = ['name', 'unit', 'goodsSpec', 'price', 'ratio'].map(field => textRow(field, field))
+const typed = ['name', 'unit', 'goodsSpec', 'ratio'].map(field => textRow<Edit>(field, field))
+/** The name of a goods without one follows from its price. */
+const priced = textRow<Edit>('price', 'price', { left: page => page.set({ name: `${page.form.price}元` }) })
 class Edit extends RecordEdit<Goods> {
   protected readonly path = 'goods/goods'
-  readonly tabs = [{ text: '', sections: [{ rows: [...typed, ...['password', 'repass'].map(secret)] }] }]
+  readonly tabs = [{ text: '', sections: [{ rows: [...typed, priced, ...['password', 'repass'].map(secret)] }] }]
   protected take({ formData = {} }: RecordReply<Goods>): void {
     this.form = { ...formData }
   }
@@ -78,6 +80,14 @@ test('unsaved work is laid over what others have changed; where both have change
   const taken = await resume()
   await say(true)
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
+})
+
+test('what follows on a value follows after all where the app ended while it was being typed', async () => {
+  const page = await open()
+  page.enter(priced, '5')
+  await draft()
+  const again = await resume()
+  await vi.waitFor(() => expect(again.form).toMatchObject({ price: '5', name: '5元' }))
 })
 
 test('what the server holds as it was typed is no question', async () => {
