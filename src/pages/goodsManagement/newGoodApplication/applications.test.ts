@@ -7,10 +7,10 @@ import type { FormRow } from '@/forms/form-row'
 import { back, type Screen, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
-import { storage } from '@/platform/storage'
 import type { RecordEdit } from '@/records/record-edit'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import { useKeptTexts } from '@/testing/kept-texts'
 import { ApplicationEdit } from './application-edit'
 import { ApplicationGoods } from './application-goods'
 import type { Application } from './applications'
@@ -20,10 +20,10 @@ import SupplierAdd from './supplierAdd.vue'
 import type { ChosenSupplier } from './suppliers'
 
 const desk = useDesk()
+useKeptTexts()
 const folder = '/pages/goodsManagement/newGoodApplication'
 
 beforeEach(() => {
-  storage.remove('applicationSuppliers')
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
 })
 

@@ -13,7 +13,7 @@ import { agreesToExisting, askedSuppliers, type ChosenSupplier, chosen, supplier
 
 /** The supplier that an application asks for. An earlier try may have made it; only then there is no need for another. */
 async function newSupplier(application: Application): Promise<ChosenSupplier | undefined> {
-  const made = askedSuppliers.of(application)
+  const made = await askedSuppliers.find(application)
   const name = made.name ?? application.supplierName
   const rows = name ? await suppliersNamed(name) : []
   if (!rows) return undefined

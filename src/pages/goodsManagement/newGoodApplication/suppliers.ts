@@ -3,7 +3,9 @@ import type { Numeric } from '@/common/number-format'
 import type { Enumerated } from '@/common/voucher'
 import { currentOwner } from '@/forms/drafts'
 import { ask } from '@/platform/dialogs'
-import { storage } from '@/platform/storage'
+import { keptTexts } from '@/platform/kept-texts'
+import { masked } from '@/platform/overlay'
+import { parseJson, storage } from '@/platform/storage'
 import type { Option, SupplierRow } from '@/select-model'
 import { inState } from '@/select-model/picker'
 import type { Application } from './applications'
@@ -54,20 +56,36 @@ interface AskedSupplier {
   typed?: Partial<SupplierForm>
 }
 const KEY = 'applicationSuppliers'
-const all = () => storage.getJson<Record<string, AskedSupplier>>(KEY) ?? {}
 const place = ({ id }: Application) => `${currentOwner()}/${id}`
+const entryOf = (application: Application) => `${KEY}/${place(application)}`
+/** What is known of those that have been looked for in this visit. */
+const found = new Map<string, AskedSupplier>()
 
 /**
  * What has become of the suppliers that applications ask for, as long as their goods don't exist: the applications
- * themselves know nothing of it. It belongs to the user who typed it.
+ * themselves know nothing of it. It belongs to the user who typed it, and outlives the app.
  */
 export const askedSuppliers = {
-  of: (application: Application): AskedSupplier => all()[place(application)] ?? {},
+  /** Looks for what an earlier visit has left, before anything else is asked or told of it. */
+  async find(application: Application): Promise<AskedSupplier> {
+    const entry = entryOf(application)
+    const kept = await masked('加载中', () => keptTexts.read(entry)).catch(() => undefined)
+    // earlier versions of the app have kept it in the plain storage
+    const earlier = storage.getJson<Record<string, AskedSupplier>>(KEY)?.[place(application)]
+    if (kept) found.set(entry, parseJson<AskedSupplier>(kept.get(entry)) ?? earlier ?? {})
+    return this.of(application)
+  },
+  of: (application: Application): AskedSupplier => found.get(entryOf(application)) ?? {},
   keep(application: Application, changed: AskedSupplier): void {
-    storage.setJson(KEY, { ...all(), [place(application)]: { ...this.of(application), ...changed } })
+    const entry = entryOf(application)
+    const now = { ...this.of(application), ...changed }
+    found.set(entry, now)
+    void keptTexts.write([[entry, JSON.stringify(now)]]).catch(() => {})
   },
   drop(application: Application): void {
-    storage.setJson(KEY, { ...all(), [place(application)]: undefined })
+    const entry = entryOf(application)
+    found.delete(entry)
+    void keptTexts.write([], [entry]).catch(() => {})
   },
 }
 
