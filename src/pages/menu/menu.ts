@@ -2,6 +2,7 @@ import { signedInAccount } from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
 import { $http, bySuccess, isDone, reading, tellFailure } from '@/common/http'
 import { settings } from '@/common/settings'
+import { findDrafts } from '@/forms/drafts'
 import { failureText } from '@/platform/not-here'
 import { toast, toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
@@ -27,6 +28,8 @@ export class Menu extends Behaviour {
 
   /** Loads who the user is and what he may do, each time the menu shows. */
   async getAuthorization(): Promise<void> {
+    // a list that opens with its unsaved work moves nothing under the finger
+    void findDrafts()
     const token = storage.get('token')
     const reply = await reading('加载中', () => bySuccess($http.get<Authorization>('authorizationInfo')))
     this.asked = true
