@@ -58,6 +58,8 @@ interface AskedSupplier {
 const KEY = 'applicationSuppliers'
 const place = ({ id }: Application) => `${currentOwner()}/${id}`
 const entryOf = (application: Application) => `${KEY}/${place(application)}`
+/** Earlier versions of the app have kept them all in the plain storage. */
+const earlier = () => storage.getJson<Record<string, AskedSupplier>>(KEY)
 /** What is known of those that have been looked for in this visit. */
 const found = new Map<string, AskedSupplier>()
 
@@ -70,9 +72,7 @@ export const askedSuppliers = {
   async find(application: Application): Promise<AskedSupplier> {
     const entry = entryOf(application)
     const kept = await masked('加载中', () => keptTexts.read(entry)).catch(() => undefined)
-    // earlier versions of the app have kept it in the plain storage
-    const earlier = storage.getJson<Record<string, AskedSupplier>>(KEY)?.[place(application)]
-    if (kept) found.set(entry, parseJson<AskedSupplier>(kept.get(entry)) ?? earlier ?? {})
+    if (kept) found.set(entry, parseJson<AskedSupplier>(kept.get(entry)) ?? earlier()?.[place(application)] ?? {})
     return this.of(application)
   },
   of: (application: Application): AskedSupplier => found.get(entryOf(application)) ?? {},
@@ -85,6 +85,7 @@ export const askedSuppliers = {
   drop(application: Application): void {
     const entry = entryOf(application)
     found.delete(entry)
+    if (earlier()) storage.setJson(KEY, { ...earlier(), [place(application)]: undefined })
     void keptTexts.write([], [entry]).catch(() => {})
   },
 }
