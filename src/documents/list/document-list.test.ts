@@ -5,7 +5,7 @@ import type { DocumentRow } from '@/common/voucher'
 import { currentOwner, listDraft } from '@/forms/drafts'
 import { acceptance } from '@/lists/card-rows'
 import { currentScreen } from '@/platform/navigation'
-import { overlay, toastSuccess } from '@/platform/overlay'
+import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type Option, SelectCustomer } from '@/select-model'
 import { documentNo, optionField } from '@/select-model/search-fields'
@@ -104,13 +104,13 @@ test('a refused or lost page says so, keeps what was there and can be asked for 
   expect((await asked()).map(({ query }) => query['page.pn'])).toEqual(['1', '2', '2', '2'])
   expect(new Set(numbers(page)).size).toBe(page.list.rows.length)
 
-  // nor does a look at the same again that fails cover up what has just been told
-  await desk.order('on', { path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
-  const { length } = page.list.rows
-  toastSuccess('保存成功')
-  await page.list.reload(true)
-  expect(page.list).toMatchObject({ status: 'failed', failure: '库存服务繁忙', rows: { length } })
-  expect(overlay.toast).toBe('保存成功')
+  // nor does a look at the same again that fails cover up what has just been done, or bring back what is gone
+  const doomed = page.list.rows.find(row => page.badges(row)[0]?.value === 'NOAUDIT')!
+  const others = numbers(page).filter(no => no !== doomed.no)
+  await desk.order('on', { method: 'GET', path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
+  await Promise.all([page.handleDelete(doomed), say(true)])
+  expect(page.list).toMatchObject({ status: 'failed', failure: '库存服务繁忙' })
+  expect([numbers(page), overlay.toast]).toEqual([others, '删除成功'])
 
   // what no longer fits the search is not left standing
   await desk.order('on', { path: 'voucher/vouchers', body: '<html>' })

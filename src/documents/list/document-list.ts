@@ -222,7 +222,11 @@ export class DocumentListMixin extends Behaviour {
     await this.confirmAndSend(asksDelete, {
       danger: true,
       request: () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
-      done: ({ message }) => toastSuccess((remove && message) || '删除成功'),
+      done: ({ message }) => {
+        // also where the list can't be read again
+        this.list.rows = this.list.rows.filter(({ id }) => !sameId(id, row.id))
+        toastSuccess((remove && message) || '删除成功')
+      },
       failed: '删除失败',
     })
   }
