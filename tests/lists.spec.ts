@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { DateHelper, today } from '../src/common/date-helper'
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
@@ -116,4 +116,24 @@ test('a picker is scrolled to its end, asks again for a lost page, and refuses w
   await expect(picker).toBeVisible()
   await rows.first().click()
   await expect(picker).toBeHidden()
+})
+
+test('a phone held across has room for the field that is typed into, and for what a picker finds', async ({ page }) => {
+  const across = { width: 640, height: 360 }
+  await page.setViewportSize(across)
+  await signIn(page)
+  const { button, sheet } = new DocumentSteps(page)
+  const type = async (field: Locator) => {
+    await field.click()
+    // the phone's keyboard takes the rest
+    await page.setViewportSize({ width: 640, height: 160 })
+    await expect(field).toBeInViewport({ ratio: 1 })
+  }
+  await openList(page, '商品档案')
+  await button('新建商品').last().click()
+  await type(page.getByLabel('名称', { exact: true }))
+  await page.setViewportSize(across)
+  await button('请选择供应商').last().click()
+  await type(sheet('选择供应商').getByRole('searchbox'))
+  await expect(sheet('选择供应商').getByRole('listitem').first()).toBeInViewport({ ratio: 1 })
 })
