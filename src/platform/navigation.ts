@@ -68,19 +68,27 @@ function overtake(): number {
   return ++opening
 }
 
-/** A function comes when it is opened first, which takes its time on a slow link: the user sees that, and can give it up. */
+async function load(address: string): Promise<Screen | undefined> {
+  const [path = '', search = ''] = address.split('?', 2)
+  const route = await findRoute(path)
+  return route && createScreen(path, Object.fromEntries(new URLSearchParams(search)), route.title, await route.load())
+}
+
+/**
+ * A function comes when it is opened first, which takes its time on a slow link: the user sees that, and can give it up. Who
+ * waits for the screen goes on then.
+ */
 async function make(address: string): Promise<Screen | undefined> {
   const mine = overtake()
   const end = showMask('加载中', overtake)
-  endWait = end
-  const [path = '', search = ''] = address.split('?', 2)
+  const overtaken = new Promise<undefined>(resolve => {
+    endWait = () => {
+      end()
+      resolve(undefined)
+    }
+  })
   try {
-    const route = await findRoute(path)
-    if (!route) return undefined
-    const component = await route.load()
-    // a second tap, or a relaunch meanwhile, has overtaken this opening
-    if (mine !== opening) return undefined
-    return createScreen(path, Object.fromEntries(new URLSearchParams(search)), route.title, component)
+    return await Promise.race([load(address), overtaken])
   } catch {
     // the function itself didn't come: the link is down, or another version is served by now
     if (mine === opening) toastFailure('功能加载失败，请检查网络或重新打开应用')

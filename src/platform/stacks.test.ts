@@ -83,8 +83,10 @@ test('a function that is slow to come shows it, and can be given up', async () =
   await vi.waitFor(() => expect(overlay.masks).toMatchObject([{ text: '加载中' }]))
   overlay.masks[0]?.cancel?.()
   expect(overlay.masks).toEqual([])
+  // nor does anybody wait for what may never come
+  await Promise.all(openings)
   arrive({})
-  await openings[1]
+  await Promise.resolve()
   expect(paths()).toEqual(['/menu'])
 })
 

@@ -63,11 +63,12 @@ describe('a sign-in', () => {
 
   test('whose menu takes too long can be repeated once that is given up', async () => {
     setUpNavigation({ findRoute: () => ({ title: '', load: () => new Promise(() => {}) }), leaveApp: () => {} })
-    void filled().formSubmit()
+    const first = filled().formSubmit()
     await vi.waitFor(() => expect(overlay.masks).toHaveLength(1))
     await filled().formSubmit()
     expect(post).toHaveBeenCalledOnce()
     overlay.masks[0]?.cancel?.()
+    await first
     setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
     await filled().formSubmit()
     expect(paths()).toEqual(['/pages/menu/menu'])

@@ -10,7 +10,7 @@ import { Behaviour } from '@/common/behaviour'
 import { $http, contentOf, settled, tellFailure } from '@/common/http'
 import { beginSession } from '@/common/session'
 import { redirect } from '@/platform/navigation'
-import { overlay, toast } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /** "1" the merchant's administrator, "2" a user of a merchant. */
@@ -80,8 +80,7 @@ export class Login extends Behaviour {
   }
 
   async formSubmit(): Promise<void> {
-    // while the menu is on its way the key of the phone's keyboard still arrives
-    if (submitting || overlay.masks.length > 0) return
+    if (submitting) return
     const missing = this.missing()
     if (missing) return toast(missing)
     const merchantNo = this.tab === '2' ? this.merchantNo : ''
@@ -102,11 +101,11 @@ export class Login extends Behaviour {
       storage.set('background', '#52b381')
       const lastTime = thisMinute()
       accountSignedIn({ merchantNo, username, password, lastTime }, this.remember)
+      this.loading = false
+      await redirect('/pages/menu/menu')
     } finally {
       this.loading = false
       submitting = false
     }
-    // who gives up waiting for the menu signs in again
-    await redirect('/pages/menu/menu')
   }
 }
