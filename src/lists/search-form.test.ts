@@ -23,6 +23,13 @@ test.each([
   expect(overlay.toast).toBe(said)
 })
 
+test('a blank beside what was typed is not searched for', () => {
+  const form = new SearchForm([goods])
+  form.set(goods, ' 690 ')
+  expect(form.start()).toBe(true)
+  expect(form.applied.values).toEqual({ goodsName: '690' })
+})
+
 test('a scan begins no search while something else is missing', async () => {
   scanner.scan = async () => '690'
   const form = new SearchForm([goods], { checks: [['warehouseId', '请选择仓库']] })

@@ -83,7 +83,7 @@ export class GoodsPicker extends Behaviour {
     if (!sameId(this.categoryId, id)) return
     this.chips = rowsOf(chips)
     // they push the goods down
-    moved()
+    if (this.chips.length > 0) moved()
   }
 
   chooseChip(id: string): void {

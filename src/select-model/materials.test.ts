@@ -40,7 +40,7 @@ test('pictures that arrive are filed; one that was lost or refused stays to be s
 
 test('the library goes on with the search of this merchant, not with the one of the last', async () => {
   const library = new MaterialLibrary()
-  library.keyword = '牛奶'
+  library.keyword = '牛奶 '
   await library.list.reload()
   expect(new MaterialLibrary().keyword).toBe('牛奶')
   storage.setJson('info', { ...userInfo(), merchantId: '2' })

@@ -42,7 +42,7 @@ export class MaterialLibrary extends Behaviour {
   group = ALL
   readonly list = new PagedList<SourceMaterial>(
     asSearched(
-      () => ({ keyword: this.keyword, group: this.group }),
+      () => ({ keyword: this.keyword.trim(), group: this.group }),
       (page, size, search) => {
         searches.set(userInfo().merchantId, search)
         const query = { 'page.pn': page, 'page.size': size, groupId: search.group.id, keyword: search.keyword }
