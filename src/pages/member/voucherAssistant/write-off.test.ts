@@ -103,6 +103,22 @@ test('without an answer the coupon is looked up before anything is sent again', 
   expect([page.coupon, page.mayWriteOff]).toEqual([undefined, false])
 })
 
+test('what became of a write-off stays said, and the coupon as it is by then is shown', async () => {
+  const page = opened()
+  await page.lookUp('660001')
+  const message = '此优惠券已被使用'
+  await desk.order('on', { path: 'writeOffCoupon', reply: { success: false, message } })
+  await desk.order('on', { path: 'getScanCouponRecord', merge: true, reply: { content: { state: 'USED' } } })
+  await Promise.all([page.writeOff(), say(true)])
+  expect([page.coupon?.state, page.mayWriteOff, overlay.toast]).toEqual(['USED', false, message])
+
+  await page.lookUp('660002')
+  await desk.order('on', { path: 'writeOffCoupon', reply: { success: true, message: '核销成功' } })
+  await desk.order('on', { path: 'getScanCouponRecord', refuse: true })
+  await Promise.all([page.writeOff(), say(true)])
+  expect([page.failed, overlay.toast]).toEqual([true, '核销成功'])
+})
+
 test.each([
   ['660004', '此优惠券已失效，不能被核销！'],
   ['660005', '此优惠券已作废或禁用，不能被核销！'],

@@ -126,10 +126,11 @@ export class WriteOff extends Behaviour {
     const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
     const body = { dynamicCode, id, orgId, orderNo, orderAmount, goodsNo }
     const reply = await sending('加载中...', () => bySuccess($http.postJSON(`${PATH}/writeOffCoupon`, body)))
-    if (isDone(reply)) toastSuccess(reply?.message)
     // only the coupon itself tells how it stands: an answer may be lost, and a colleague was faster
     await this.find()
-    if (isRefused(reply)) return tellFailure(reply, '操作失败')
-    if (!isDone(reply)) toastFailure(`优惠券${no}核销没有收到结果，请查看核销状态`, 3000)
+    // what became of the write-off is the last word, also where that look has failed
+    if (isDone(reply)) toastSuccess(reply?.message)
+    else if (isRefused(reply)) tellFailure(reply, '操作失败')
+    else toastFailure(`优惠券${no}核销没有收到结果，请查看核销状态`, 3000)
   }
 }
