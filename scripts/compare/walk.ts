@@ -176,9 +176,11 @@ function print({ screen, deeds, changed, kind }: Found, all: readonly Found[]): 
   if (others.length > 0) console.log(`  likewise in ${others.length} more: ${others.join(', ')}`)
 }
 
-/** How far it is, for whoever waits at a terminal. */
-function tell(progress: string): void {
-  if (process.stderr.isTTY) process.stderr.write(`\r\x1b[K${progress}`)
+/** Says how far it is: in one line at a terminal, now and then elsewhere. It is no part of the result. */
+function tell(ended: number, all: number, what: string): void {
+  const progress = `${ended} of ${all} ${what}`
+  if (process.stderr.isTTY) process.stderr.write(`\r\x1b[K${progress}${ended === all ? '\n' : ''}`)
+  else if (ended === all || ended % 10 === 0) console.error(progress)
 }
 
 /** Goes through all functions, or through those whose path has the word `area`, so many rounds in each. */
@@ -199,7 +201,7 @@ export async function compare(commit?: string, rounds = '1', area = ''): Promise
       const act: Act = deed => Promise.all([phones[0].act(deed), phones[1].act(deed)])
       for (let next = left.shift(); next; next = left.shift()) {
         results[next[0]] = await work(next[1], act)
-        tell(`${++ended} of ${all.length} ${what}`)
+        tell(++ended, all.length, what)
       }
       await Promise.all(phones.map(phone => phone.end()))
     }
@@ -220,7 +222,6 @@ export async function compare(commit?: string, rounds = '1', area = ''): Promise
   const all = found.flat().sort((a, b) => a.deeds.length - b.deeds.length)
   const firsts = all.filter(({ kind }, at) => all.findIndex(other => other.kind === kind) === at)
   const told = await withPhones('differences shortened', firsts, shorten)
-  tell('')
   if (told.length > 0) console.log(`What has changed since ${name}:`)
   for (const one of told) print(one, all)
 }
