@@ -10,7 +10,13 @@ public class MainActivity extends BridgeActivity {
     public void onCreate(Bundle savedInstanceState) {
         registerPlugin(PackageInstallerPlugin.class);
         super.onCreate(savedInstanceState);
-        // larger texts would push figures over the edge of their lines
+    }
+
+    /** A phone without a web view doesn't come here. */
+    @Override
+    protected void load() {
+        super.load();
+        // the phone's own setting: larger texts would push figures over the edge of their lines
         WebSettings settings = getBridge().getWebView().getSettings();
         settings.setTextZoom(Math.min(settings.getTextZoom(), 150));
     }
