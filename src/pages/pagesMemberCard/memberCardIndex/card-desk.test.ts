@@ -290,6 +290,7 @@ describe('money is booked once', () => {
     await office.order('on', { path: 'fetchCardById', refuse: true })
     expect(await press()).toBe(true)
     expect([desk.outdated, desk.member?.remainingAmount]).toEqual([true, 140])
+    expect(overlay.toast).toBe('充值成功')
     const { page } = await begin(desk, '充减储值')
     expect(page.card.remainingAmount).toBe(190)
   })

@@ -4,7 +4,7 @@ import { sameId } from '@/common/ids'
 import { userInfo } from '@/common/session'
 import { open } from '@/platform/dialogs'
 import { push, type Screen } from '@/platform/navigation'
-import { toastFailure } from '@/platform/overlay'
+import { overlay, toastFailure, toastSuccess } from '@/platform/overlay'
 import { CARD_PERMISSIONS, findCards, lookUp, type MemberCard } from '../member-card'
 import CardDialog from './CardDialog.vue'
 import { CardOperation, type Fields, type Operation } from './card-operation'
@@ -107,7 +107,10 @@ export class CardDesk extends Behaviour {
     const done = await answer
     const { keeps } = operation
     if (keeps) this.kept.set(operation, { cardId: card.id, fields: only(page.form, keeps) })
-    if (done) await this.getData()
+    if (!done) return
+    // who reads of a failure now would book it again: what has been done is the last word
+    const { toast: told } = overlay
+    if (!(await this.getData())) toastSuccess(told)
   }
 
   async queryDetails(): Promise<void> {
