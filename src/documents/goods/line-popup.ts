@@ -224,7 +224,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   agree(): void {
     this.restore()
     this.settle()
-    this.replaces = true
+    this.turnAway()
+    this.held = { ...this.goodMsg }
   }
 
   /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */
@@ -274,6 +275,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     // a price that was made to fit this quantity may not fit the next; what the refusal itself has put back stays
     const putBack = Object.entries(line).filter(([field, value]) => value !== settled[field as LineField])
     this.goodMsg = { ...typed, ...Object.fromEntries(putBack) }
+    Object.assign(this.held, Object.fromEntries(putBack))
     this.replaces = true
     // the second half of a double tap would store a figure that nobody has seen yet
     if (putBack.length > 0) moved()

@@ -58,6 +58,31 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     typed: [{ amount: '10', count: '4' }],
     gives: { price: '5.0000', amount: '20.00' },
   },
+  ...['pagesStock/stockInOrder', 'delivery/directTransfer', 'wholeaseManagement/salesOrder'].map(folder => ({
+    what: `an amount for new goods without a price, and then how many (${folder})`,
+    folder,
+    line: { ...goods, deliveryPrice: 0 },
+    typed: [{ amount: '60', count: ['1', '12'] }],
+    gives: { count: '12', amount: expect.toSatisfy(amount => Number(amount) === 60) },
+  })),
+  {
+    what: 'an amount of 0 for what rounding had made 0.00, and then more of them',
+    typed: [{ price: '0.01', count: '0.3' }, { amount: '0' }, { count: '1000' }],
+    gives: { price: 0, amount: '0.00' },
+  },
+  {
+    what: 'an amount of 0 beside one that says nothing (wholeaseManagement/salesOrder)',
+    folder: 'wholeaseManagement/salesOrder',
+    line: { ...two, amount: 0 },
+    typed: [{ amount: '0', count: '12' }],
+    gives: { price: 0, amount: 0 },
+  },
+  {
+    what: 'an amount, and then no price (stockManagament/stockAdjust)',
+    folder: 'stockManagament/stockAdjust',
+    typed: [{ amount: '10', price: ['3', ''] }],
+    gives: { price: '5.00', amount: '10' },
+  },
   { what: 'an amount, and then no other', typed: [{ amount: '10' }, { amount: '' }], gives: { price: '5.0000' } },
   { what: 'an amount, and then no price', typed: [{ amount: '10', price: ['3', ''] }], gives: { price: '5.0000' } },
   {

@@ -12,7 +12,7 @@ import {
   sameFigure,
   smallUnits,
 } from '@/rules/amounts'
-import { type LineField, type LineOwner, LinePopup, type PopupField } from './line-popup'
+import { type LineField, type LineOwner, LinePopup, type PopupChoice, type PopupField } from './line-popup'
 
 /** The popup of a line that is bought, sold back or moved at a price: quantity, price and amount follow each other. */
 export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends LinePopup<Page> {
@@ -49,20 +49,27 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     this.changeAmount(changed)
   }
 
-  /** A figure that is left empty is as it was: so many cost again what was typed for them before. */
+  /** Who leaves a figure empty has typed nothing: what follows from it is as it was, too. */
   protected override restore(): void {
-    const { goodMsg: line, held, focusKey } = this
-    if (!focusKey || isSet(line[focusKey])) return
+    const { goodMsg: line, held, focusKey, before } = this
+    const isLeft = focusKey !== '' && !isSet(line[focusKey])
     super.restore()
-    const isSame = (field: LineField) => sameFigure(line[field], held[field])
+    if (!isLeft || before !== held[focusKey]) return
     for (const [count, price, amount] of this.costs) {
-      const isAsBefore = focusKey !== amount && toNumber(line[count]) !== 0 && isSame(count) && isSame(price)
-      if (isAsBefore && isSet(held[amount]) && !isSame(amount)) Object.assign(line, { [amount]: held[amount] })
+      Object.assign(line, { [count]: held[count], [price]: held[price] })
+      // one of 0 that the line came with is worked out by now
+      if (toNumber(held[amount]) && !sameFigure(line[amount], held[amount])) line[amount] = held[amount] as never
     }
   }
 
+  /** What was typed before a choice belongs together with what that brings. */
+  override async choose(choice: PopupChoice): Promise<void> {
+    await super.choose(choice)
+    this.held = { ...this.goodMsg }
+  }
+
   /** What the line costs now, in cents. */
-  private worth(cost: Cost): string {
+  protected worth(cost: Cost): string {
     return costOf(this.goodMsg, this.operation.item, cost).toFixed(2)
   }
 
@@ -77,23 +84,29 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   /** An amount follows its quantity and its price; no other figure touches it. */
   private changeAmount(changed: LineField): void {
+    const { goodMsg: line, held } = this
+    const counts = changed === 'count' || changed === this.smallUnit
     for (const cost of this.costs) {
-      const [count, price, amount] = cost
-      if ([count, this.smallUnit, price].includes(changed)) Object.assign(this.goodMsg, { [amount]: this.worth(cost) })
-      else if (changed === amount) this.changePrice(cost)
+      const [, price, amount] = cost
+      // what only has an amount by now gets its price from that
+      const isOpen = counts && toNumber(held[price]) === 0 && toNumber(line[amount]) > 0
+      if (isOpen || changed === amount) this.changePrice(cost)
+      else if (counts || changed === price) Object.assign(line, { [amount]: this.worth(cost) })
     }
   }
 
-  /** The price that a typed amount gives. The one from before comes back with what it makes. Free goods are free, however many. */
+  /** The price that an amount gives. The one from before comes back with what it makes. */
   private changePrice(cost: Cost): void {
     const { goodMsg: line, held, decimals } = this
     const [count, price, amount] = cost
     Object.assign(line, { [price]: held[price] })
-    if (!isSet(line[amount]) || toNumber(line[count]) <= 0 || money(line[amount]) === this.worth(cost)) return
-    // a quantity that is typed next counts for goods that had no price, too
-    const tells = this.pricesAtOnce || toNumber(line[price]) === 0
-    if (tells) Object.assign(line, { [price]: $calculate.chu(line[amount], line[count]).toFixed(decimals) })
-    else if (toNumber(line[amount]) === 0) Object.assign(line, { [price]: 0 })
+    if (!isSet(line[amount]) || toNumber(line[count]) <= 0) return
+    // free goods are free, however many
+    if (toNumber(line[amount]) === 0) Object.assign(line, { [price]: 0 })
+    // a quantity that is typed before Enter may go by the old price, where there is one
+    else if (money(line[amount]) !== this.worth(cost) && (this.pricesAtOnce || !toNumber(line[price]))) {
+      Object.assign(line, { [price]: $calculate.chu(line[amount], line[count]).toFixed(decimals) })
+    }
   }
 
   override settle(): void {

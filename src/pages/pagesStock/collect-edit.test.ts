@@ -66,7 +66,7 @@ describe('the figures of a line', () => {
       typed: { amount: ['', '2', '20'] },
       gives: { count: '4', price: '5.0000', amount: '20' },
     },
-    { what: 'an amount for nothing makes it free', typed: { amount: '0' }, gives: { price: '0.0000', amount: '0' } },
+    { what: 'an amount for nothing makes it free', typed: { amount: '0' }, gives: { price: 0, amount: '0' } },
     {
       what: 'an amount gives a missing quantity',
       line: { ...four, count: 0 },

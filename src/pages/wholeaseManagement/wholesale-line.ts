@@ -68,14 +68,17 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     const line = this.goodMsg
     const typed = line[changed]
     for (const figure of figures) if (figure !== changed) Object.assign(line, { [figure]: held[figure] })
-    // emptied, or put back: the others are as they were
-    if (!isSet(typed) || sameFigure(typed, held[changed])) return
+    // emptied, or put back: the others are as they were; but who types 0 as an amount gives the goods away
+    const isFree = changed === 'amount' && toNumber(typed) === 0
+    if (!isSet(typed) || (!isFree && sameFigure(typed, held[changed]))) return
     if (changed === 'discount') {
       if (toNumber(line.referPrice) === 0) return
       line.price = rounded($calculate.cheng(line.referPrice, $calculate.chu(typed, 100)), this.decimals)
     }
     if (changed === 'count') Object.assign(line, this.page.priceForCount(line))
-    if (changed === 'amount') this.spread()
+    // where only the amount is known, it gives the price
+    const isUnpriced = changed === 'count' && toNumber(line.price) === 0 && toNumber(line.amount) !== 0
+    if (changed === 'amount' || isUnpriced) this.spread()
     else line.amount = this.cost
     if (changed !== 'discount' && toNumber(line.referPrice) !== 0) {
       line.discount = discountOf(line.price, line.referPrice)

@@ -15,7 +15,7 @@ import type {
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { attachments, date, type HeaderRow, handler, remark } from '@/documents/editor/header-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
-import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
@@ -56,7 +56,6 @@ class AdjustPopup extends PricedPopup {
   override readonly emptyIsNone = false
   override readonly countFromAmount = true
   override readonly decimals = 2
-  private last: LineField = 'count'
 
   override start(): void {
     this.goodMsg.giftCount ||= 0
@@ -76,13 +75,9 @@ class AdjustPopup extends PricedPopup {
     return toNumber(purchaseCount) ? [{ label: '订货数量', text: money(purchaseCount) }] : []
   }
 
-  protected override recompute(changed: LineField): void {
-    this.last = changed
-    super.recompute(changed)
-  }
-  /** A typed price stays as it is; only an amount that was typed after it gives another one. */
+  /** A price stays as it is while the amount is what it makes; only one that was typed gives another. */
   override settle(): void {
-    if (this.last === 'amount') super.settle()
+    if (money(this.goodMsg.amount) !== this.worth(['count', 'price', 'amount'])) super.settle()
     const { count, giftCount, ratio } = this.goodMsg
     this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), toNumber(ratio) || 1)
   }
