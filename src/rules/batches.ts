@@ -1,6 +1,6 @@
-import { toNumber } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, Side } from '@/common/voucher'
-import { isMissing } from './amounts'
+import { agreePrice, amountOf, isMissing } from './amounts'
 
 /** The header field that holds a document's own choice of batches. */
 export type BatchOutField = 'batchOut' | 'outBatchOut' | 'centreBatchOut'
@@ -40,12 +40,11 @@ export const withoutBatch = (line: GoodsLine, side?: Side): GoodsLine => ({
   ...Object.fromEntries(batchFields.map(field => [batchField(side, field), ''])),
 })
 
-/** Whether a line's price is what its batch has cost, but for the half cent by which amounts are rounded: a whole one was typed. */
-export function isBatchPrice(line: GoodsLine, side?: Side): boolean {
-  const cost = line[batchField(side, 'batchStockCost')]
-  // what less than one costs says less of the price
-  const apart = Math.abs(toNumber(line.price) - toNumber(cost)) * Math.min(1, toNumber(line.count) || 1)
-  return !isMissing(cost) && apart <= 0.005
+/** Whether a line's price is what its batch has cost, or what the cents of its amount have made of that. */
+export function isBatchPrice({ count, ...line }: GoodsLine, side?: Side): boolean {
+  const price = line[batchField(side, 'batchStockCost')] as Numeric
+  const agreed = agreePrice({ count, price, amount: amountOf(count, price) }).price
+  return !isMissing(price) && [price, agreed ?? price].map(toNumber).includes(toNumber(line.price))
 }
 
 /** Whether a line takes more than its batch holds, as far as that is known. */

@@ -152,9 +152,9 @@ test('with a batch goes what it has brought: its date, and its price, but not on
     { ...goods, count: '2', price: 2.3456 },
     // one of another document, whose price has followed its amount from quantity to quantity
     { ...goods, batchNo: 'P1', count: '7', price: '2.3471', ownPrice: 5 },
-    // one of them came to 2.35 before
-    { ...goods, batchNo: 'P1', count: '7', price: '2.35' },
-    { ...goods, batchNo: 'P1', batchStockCost: 5, count: '2', price: '4.99', amount: '9.98' },
+    { ...goods, batchNo: 'P1', batchStockCost: 4.998, count: '10', price: '5', amount: '50.00' },
+    // one of them came to 2.35
+    { ...goods, batchNo: 'P1', count: '1', price: '2.35', amount: '2.35' },
   ]
   const header = { ...store, hasBatch: true, warehouseBatchOutWay: 'XJXC', batchOut: 'BO' }
   await page.apply({ header, lines, settings: { settingBatchOut: 'XZ', supPriceSetting: 'GOODS_FUTURE_PRICE' } })
@@ -165,12 +165,16 @@ test('with a batch goes what it has brought: its date, and its price, but not on
     { productTime: '', price: 2.3456 },
     { productTime: '2026-01-01', price: 2.3456 },
     { productTime: '', price: 5, amount: '35.00' },
-    { productTime: '', price: 4, amount: '28.00' },
-    { productTime: '', price: '4.99', amount: '9.98' },
+    { productTime: '', price: '5', amount: '50.00' },
+    { productTime: '', price: 4 },
   ]
   expect((await page.batches!.choose('CK', page.tableData))?.lines).toMatchObject(left)
   expect(linesMoved(page, '1113', '1111')).toMatchObject(left)
 
+  // another quantity costs what the batch has, too, and not what the cents of the last one have made of that
+  await enterLine(page, page.tableData[7]!, { count: '7' })
+  expect(page.tableData[7]).toMatchObject({ price: '2.3457', amount: '16.42' })
+  expect(linesMoved(page, '1113', '1111')[7]).toMatchObject({ price: 4, amount: '28.00' })
   await enterLine(page, page.tableData[5]!, { price: '9' })
   expect(linesMoved(page, '1113', '1111')[5]).toMatchObject({ price: '9.0000', amount: '63.00' })
   // nor does a quantity from before the choice bring back what another one has come to

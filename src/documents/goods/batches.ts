@@ -127,6 +127,11 @@ export class Batches {
   private isPriced(line: GoodsLine): boolean {
     return !isMissing(line.ownPrice) || isBatchPrice(line, this.holder.placeOf(line).side)
   }
+  /** What the batch of a line has cost, where that is the line's price. */
+  cost(line: GoodsLine): Numeric {
+    const counts = this.of(line, 'batchNo') && !this.terms.keepsPrice && this.isPriced(line)
+    return counts ? (this.of(line, 'batchStockCost') as Numeric) : undefined
+  }
 
   /**
    * Reads how the warehouse chooses, where the document leaves it to that and nothing loaded tells it; false once the user was

@@ -86,6 +86,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   private changeAmount(changed: LineField): void {
     const { goodMsg: line, held } = this
     const counts = changed === 'count' || changed === this.smallUnit
+    // the cents of one quantity make another price of what a batch has cost: the next one begins with that again
+    if (counts) line.price = this.page.batches?.cost(held) ?? line.price
     for (const cost of this.costs) {
       const [, price, amount] = cost
       // what only has an amount by now gets its price from that
