@@ -15,19 +15,22 @@ function formatFixed(value: unknown, digits = 2): string {
   return Number(text) === 0 ? (0).toFixed(digits) : text
 }
 
-/** The decimals that a setting of the user asks for; none when it isn't set. */
-const accuracy = (setting: unknown): number => Math.min(Math.max(Math.trunc(toNumber(setting)), 0), 20)
-
-export const priceAccuracy = (): number => accuracy(userInfo().settings?.ORDER_PRICE_ACCURACY)
-
 export const money = (value: unknown, digits?: number): string => formatFixed(value, digits || 2)
 
 const MOST_DECIMALS = 4
 
-/** With the decimals that a setting of the user asks for; where it isn't set, with those that say something: 0.4 is no 0. */
-function formatBy(setting: 'ORDER_COUNT_ACCURACY' | 'ORDER_PRICE_ACCURACY', value: unknown): string {
+type Accuracy = 'ORDER_COUNT_ACCURACY' | 'ORDER_PRICE_ACCURACY'
+/** The decimals that a setting of the user asks for; nothing where it isn't set. */
+function accuracy(setting: Accuracy): number | undefined {
   const digits = userInfo().settings?.[setting] ?? ''
-  return digits === '' ? String(toNumber(formatFixed(value, MOST_DECIMALS))) : formatFixed(value, accuracy(digits))
+  return digits === '' ? undefined : Math.min(Math.max(Math.trunc(toNumber(digits)), 0), 20)
+}
+export const priceAccuracy = (): number => accuracy('ORDER_PRICE_ACCURACY') ?? MOST_DECIMALS
+
+/** With the decimals that the user's setting asks for; where it isn't set, with those that say something: 0.4 is no 0. */
+function formatBy(setting: Accuracy, value: unknown): string {
+  const digits = accuracy(setting)
+  return digits === undefined ? String(toNumber(formatFixed(value, MOST_DECIMALS))) : formatFixed(value, digits)
 }
 export const countFormat = (value: unknown): string => formatBy('ORDER_COUNT_ACCURACY', value)
 

@@ -142,6 +142,13 @@ test.each([
     details: [{ count: '1' }, { count: '2' }],
   },
   {
+    where: 'at prices that differ where no decimals are set',
+    prices: ['1.004', '1.001'],
+    decimals: '',
+    merges: true,
+    details: [{ count: '1' }, { count: '2' }],
+  },
+  {
     where: 'where the settings leave them apart',
     prices: ['1', '1'],
     merges: false,
