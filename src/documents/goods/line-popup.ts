@@ -6,7 +6,7 @@ import { type GoodsLine, keyOf, type LineOperation, type VoucherSettings } from 
 import { moved, toast } from '@/platform/overlay'
 import { keysKnown } from '@/platform/own-keys'
 import { parseJson } from '@/platform/storage'
-import { isMissing, isSet } from '@/rules/amounts'
+import { isMissing, isSet, sameFigure } from '@/rules/amounts'
 import type { Batches } from './batches'
 
 export type LineField = keyof GoodsLine
@@ -184,12 +184,20 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     this.restore()
   }
 
-  /** Puts back what the focused field held, if it was left empty. */
+  /** The figures that follow from one another. */
+  protected get linked(): readonly LineField[] {
+    return []
+  }
+  /** Puts back what the focused field held, if it was left empty: nothing was typed, and what follows from it is as it was, too. */
   protected restore(): void {
-    if (!this.focusKey || isSet(this.goodMsg[this.focusKey])) return
-    this.write(this.before || 0)
+    const { goodMsg: line, held, focusKey, before } = this
+    if (!focusKey || isSet(line[focusKey])) return
+    this.write(before || 0)
     // a field that was only tapped has changed nothing: an amount typed before stays
-    if (this.pressed) this.recompute(this.focusKey)
+    if (this.pressed) this.recompute(focusKey)
+    if (before !== held[focusKey]) return
+    const changed = this.linked.filter(figure => toNumber(held[figure]) && !sameFigure(line[figure], held[figure]))
+    for (const figure of changed) Object.assign(line, { [figure]: held[figure] })
   }
 
   /** Gives what brings the popup's figures back to this moment. A line that is being handed back stays so. */

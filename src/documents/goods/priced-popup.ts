@@ -26,6 +26,9 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   protected get costs(): readonly Cost[] {
     return [['count', 'price', 'amount']]
   }
+  protected override get linked() {
+    return this.costs.flat()
+  }
   /** Whether a typed amount shows its price at once, and not only on Enter. */
   protected readonly pricesAtOnce: boolean = false
   override readonly agrees: boolean = true
@@ -47,19 +50,6 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     if (line.count !== '' && !isSet(line.count)) return
     if (this.smallUnit && changed !== this.smallUnit) line[this.smallUnit] = smallUnits(line.count, line.ratio)
     this.changeAmount(changed)
-  }
-
-  /** Who leaves a figure empty has typed nothing: what follows from it is as it was, too. */
-  protected override restore(): void {
-    const { goodMsg: line, held, focusKey, before } = this
-    const isLeft = focusKey !== '' && !isSet(line[focusKey])
-    super.restore()
-    if (!isLeft || before !== held[focusKey]) return
-    for (const [count, price, amount] of this.costs) {
-      Object.assign(line, { [count]: held[count], [price]: held[price] })
-      // one of 0 that the line came with is worked out by now
-      if (toNumber(held[amount]) && !sameFigure(line[amount], held[amount])) line[amount] = held[amount] as never
-    }
   }
 
   /** What was typed before a choice belongs together with what that brings. */

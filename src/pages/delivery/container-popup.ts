@@ -19,6 +19,9 @@ const EMPTY = '皮重不能大于等于毛重'
  */
 export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<Page> {
   abstract readonly names: Readonly<Record<Figure, LineField>>
+  protected override get linked() {
+    return Object.values(this.names)
+  }
   override readonly emptyIsNone = false
   /** So many decimals has a price that is worked out. */
   readonly priceDecimals: number = 2
