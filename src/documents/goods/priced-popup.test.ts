@@ -65,10 +65,24 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     typed: [{ amount: '60', count: ['1', '12'] }],
     gives: { count: '12', amount: expect.toSatisfy(amount => Number(amount) === 60) },
   })),
+  ...['pagesStock/stockInOrder', 'delivery/directTransfer', 'wholeaseManagement/salesOrder'].map(folder => ({
+    what: `nothing for new goods, and then how many (${folder})`,
+    folder,
+    line: { ...two, count: 0, amount: undefined },
+    typed: [{ amount: '0', count: '12' }],
+    gives: { count: '12', price: 0 },
+  })),
   {
     what: 'an amount of 0 for what rounding had made 0.00, and then more of them',
     typed: [{ price: '0.01', count: '0.3' }, { amount: '0' }, { count: '1000' }],
     gives: { price: 0, amount: '0.00' },
+  },
+  {
+    what: 'nothing into an amount of 0 (wholeaseManagement/salesOrder)',
+    folder: 'wholeaseManagement/salesOrder',
+    line: { ...two, amount: '0.00' },
+    typed: [{ amount: ['3', ''] }],
+    gives: { price: 5.6 },
   },
   {
     what: 'an amount of 0 beside one that says nothing (wholeaseManagement/salesOrder)',

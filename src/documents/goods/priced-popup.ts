@@ -46,7 +46,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     if (this.smallUnit && changed === this.smallUnit) {
       line.count = fromSmallUnits(line[this.smallUnit], line.ratio)
     }
-    // a quantity that was emptied counts as none; where none was ever given there is nothing to work out
+    for (const cost of this.costs) if (changed === cost[2]) this.changePrice(cost)
+    // a quantity that was emptied counts as none; where none was ever given there is nothing more to work out
     if (line.count !== '' && !isSet(line.count)) return
     if (this.smallUnit && changed !== this.smallUnit) line[this.smallUnit] = smallUnits(line.count, line.ratio)
     this.changeAmount(changed)
@@ -82,7 +83,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
       const [, price, amount] = cost
       // what only has an amount by now gets its price from that
       const isOpen = counts && toNumber(held[price]) === 0 && toNumber(line[amount]) > 0
-      if (isOpen || changed === amount) this.changePrice(cost)
+      if (isOpen) this.changePrice(cost)
       else if (counts || changed === price) Object.assign(line, { [amount]: this.worth(cost) })
     }
   }
@@ -92,13 +93,13 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { goodMsg: line, held, decimals } = this
     const [count, price, amount] = cost
     Object.assign(line, { [price]: held[price] })
-    if (!isSet(line[amount]) || toNumber(line[count]) <= 0) return
+    if (!isSet(line[amount])) return
     // free goods are free, however many
     if (toNumber(line[amount]) === 0) Object.assign(line, { [price]: 0 })
+    if (toNumber(line[amount]) === 0 || toNumber(line[count]) <= 0 || money(line[amount]) === this.worth(cost)) return
     // a quantity that is typed before Enter may go by the old price, where there is one
-    else if (money(line[amount]) !== this.worth(cost) && (this.pricesAtOnce || !toNumber(line[price]))) {
-      Object.assign(line, { [price]: $calculate.chu(line[amount], line[count]).toFixed(decimals) })
-    }
+    const tells = this.pricesAtOnce || toNumber(line[price]) === 0
+    if (tells) Object.assign(line, { [price]: $calculate.chu(line[amount], line[count]).toFixed(decimals) })
   }
 
   override settle(): void {

@@ -19,6 +19,9 @@ const figures = ['count', 'price', 'amount', 'discount', 'referPrice', 'pointTyp
 /** The popup of a line that a wholesale customer buys, orders or brings back, at his own price. */
 export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends LinePopup<Page> {
   override readonly emptyIsNone = false
+  protected override get linked() {
+    return figures
+  }
   /** So many have a price and a quantity that are worked out. */
   protected readonly decimals: number = 4
 
@@ -88,7 +91,8 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
   /** A typed amount gives the price; or, where only that is known, the quantity. */
   private spread() {
     const line = this.goodMsg
-    if (toNumber(line.count) !== 0) line.price = rounded($calculate.chu(line.amount, line.count), this.decimals)
+    if (toNumber(line.amount) === 0) line.price = 0
+    else if (toNumber(line.count) !== 0) line.price = rounded($calculate.chu(line.amount, line.count), this.decimals)
     else if (toNumber(line.price) > 0) line.count = rounded($calculate.chu(line.amount, line.price), this.decimals)
   }
 
