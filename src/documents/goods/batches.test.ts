@@ -175,6 +175,9 @@ test('with a batch goes what it has brought: its date, and its price, but not on
   await enterLine(page, page.tableData[7]!, { count: '7' })
   expect(page.tableData[7]).toMatchObject({ price: '2.3457', amount: '16.42' })
   expect(linesMoved(page, '1113', '1111')[7]).toMatchObject({ price: 4, amount: '28.00' })
+  // one that is typed now is known to be the user's, whatever it says
+  await enterLine(page, lines[7]!, { price: ['2', '2.35'] }, { count: '7' })
+  expect(page.tableData.at(-1)).toMatchObject({ price: '2.3500', amount: '16.45' })
   await enterLine(page, page.tableData[5]!, { price: '9' })
   expect(linesMoved(page, '1113', '1111')[5]).toMatchObject({ price: '9.0000', amount: '63.00' })
   // nor does a quantity from before the choice bring back what another one has come to

@@ -123,9 +123,14 @@ export class Batches {
     return { ...bare, price, amount: amountOf(bare.count, price) }
   }
 
-  /** Whether a line's price is what its batch has cost. */
+  /** Whether a line's price is what its batch has cost. A load doesn't say so: there the two are compared. */
   private isPriced(line: GoodsLine): boolean {
-    return !isMissing(line.ownPrice) || isBatchPrice(line, this.holder.placeOf(line).side)
+    if (line.ownPrice !== undefined) return line.ownPrice !== null
+    return isBatchPrice(line, this.holder.placeOf(line).side)
+  }
+  /** What `ownPrice` says from now on of a line whose price was typed: beside a batch, that it isn't what that has cost. */
+  typed(line: GoodsLine): null | undefined {
+    return this.of(line, 'batchNo') ? null : undefined
   }
   /** What the batch of a line has cost, where that is the line's price. */
   cost(line: GoodsLine): Numeric {
@@ -199,7 +204,7 @@ export class Batches {
         placeholder: '点击选择批次',
         must: this.must,
         pick: async () => {
-          const ownPrice = this.isPriced(line) ? line.ownPrice : line.price
+          const ownPrice = this.isPriced(line) ? line.ownPrice : (line.price ?? undefined)
           if (!(await this.pick(line))) return
           taken()
           if (!this.terms.keepsPrice) line.ownPrice = ownPrice

@@ -41,8 +41,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
 
   protected override recompute(changed: LineField): void {
-    const line = this.goodMsg
-    if (changed === 'price' || changed === 'amount') line.ownPrice = undefined
+    const { goodMsg: line, held } = this
+    if (changed === 'price' || changed === 'amount') {
+      line.ownPrice = sameFigure(line[changed], held[changed]) ? held.ownPrice : this.page.batches?.typed(line)
+    }
     if (this.smallUnit && changed === this.smallUnit) {
       line.count = fromSmallUnits(line[this.smallUnit], line.ratio)
     }
