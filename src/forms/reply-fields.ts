@@ -16,15 +16,20 @@ export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
 
 const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
 
-/** Settings arrive as texts: those that read as numbers or as yes and no become that, and an empty one says nothing. */
-export function parseSettings(settings: Record<string, unknown>): VoucherSettings {
-  const read = (value: unknown) => {
+/**
+ * Settings arrive as texts: those that read as numbers, as yes and no, or as JSON become that, and an empty one says nothing.
+ * One of them may be such a text twice over.
+ */
+export function parseSettings<Settings extends object = VoucherSettings>(
+  settings: Record<string, unknown> = {},
+): Settings {
+  const read = (value: unknown): unknown => {
     if (typeof value !== 'string') return value
-    if (value === '') return undefined
+    if (value === '' || value === 'null') return undefined
     if (value === 'true') return true
     if (value === 'false') return false
     if (NUMBER.test(value)) return Number(value)
-    return value.startsWith('[') ? (parseJson(value) ?? value) : value
+    return /^[[{"]/.test(value) ? read(parseJson(value)) : value
   }
-  return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, read(value)]))
+  return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, read(value)])) as Settings
 }

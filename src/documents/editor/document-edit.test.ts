@@ -479,6 +479,8 @@ test('a choice of the header becomes its key with its text beside it; another re
 })
 
 test('settings become what their texts read as; an empty one is missing', () => {
-  const texts = { a: '+01.50', b: '.5', c: '1e3', d: 'true', e: 'false', f: 'BO', g: '' }
-  expect(parseSettings(texts)).toEqual({ a: 1.5, b: 0.5, c: 1000, d: true, e: false, f: 'BO' })
+  const texts = { a: '+01.50', b: '.5', c: '1e3', d: 'true', e: 'false', f: 'BO', g: '', h: 'null' }
+  const coded = { i: '{"auto":"1"}', j: '"false"', k: '[broken' }
+  const read = { a: 1.5, b: 0.5, c: 1000, d: true, e: false, f: 'BO', i: { auto: '1' }, j: false }
+  expect(parseSettings({ ...texts, ...coded })).toEqual(read)
 })

@@ -223,8 +223,7 @@ export abstract class VoucherProtocol extends Edit {
     if (content.settings) this.settingForm = parseSettings(content.settings)
     this.takeHeader(flattenEnums(content.voucher ?? {}))
     this.tableData = this.selectId ? (content.details ?? []) : []
-    const hasCosts = this.settingForm.costList || this.form.costDetails?.length
-    if (hasCosts) this.settingForm.costList = costsOf(this.form, this.settingForm)
+    this.settingForm.costList = costsOf(this.form, this.settingForm)
     this.initFormTable(content)
     this.serverCopy.take(content)
     this.loading = 'done'

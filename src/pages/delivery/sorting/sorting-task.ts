@@ -7,7 +7,7 @@ import { Batches } from '@/documents/goods/batches'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import { Handling } from '@/documents/tasks/handling'
 import { type Card, containing, type Fact, type Figure, type Head, type Task, tintOf } from '@/documents/tasks/task'
-import { flattenEnums } from '@/forms/reply-fields'
+import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { open } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toastFailure } from '@/platform/overlay'
@@ -105,7 +105,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     this.loading = voucher ? 'done' : 'failed'
     if (!voucher) return
     const { goodsDetails, branchDetails, ...header } = voucher
-    this.settingForm = settings ?? {}
+    this.settingForm = parseSettings(settings)
     const { batchOut } = this.form
     this.form = flattenEnums(header)
     // what the sorter has chosen himself holds for as long as he is here

@@ -84,7 +84,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
 
   protected take({ formData, optionData, settings }: RecordReply<GroupForm>): void {
     this.options = optionData ?? {}
-    this.settingForm = parseSettings(settings ?? {})
+    this.settingForm = parseSettings(settings)
     const { details, ...form } = { ...formData }
     this.form = flattenEnums(form) as GroupForm
     this.form.valueUnitText = toNumber(this.form.valueUnit) === 1 ? '公斤' : '斤'

@@ -14,6 +14,7 @@ import { money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
+import { parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
@@ -41,7 +42,6 @@ import {
   isWeightUnit,
   keepsStock,
   numbering,
-  readSettings,
 } from './goods-record'
 import { goodsTabs } from './goods-rows'
 import { DelSupplier, type OtherSupplier } from './other-suppliers'
@@ -79,7 +79,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   // ---- loading ----
 
   protected take({ formData = {}, settings, optionData }: RecordReply<GoodsRecord>): void {
-    this.settings = readSettings(settings)
+    this.settings = parseSettings(settings)
     this.options = (optionData ?? {}) as GoodsEdit['options']
     const { goodsInputTax, goodsOutputTax, goodsAttachRemarkName } = this.settings
     const { groupList = [], groupIds = [] } = this.options

@@ -1,5 +1,4 @@
 import type { Numeric } from '@/common/number-format'
-import { parseJson } from '@/platform/storage'
 import type { Prices, Rates } from '@/rules/goods-prices'
 import { weightUnits } from '@/rules/weights'
 
@@ -60,20 +59,6 @@ export interface GoodsSettings extends Rates {
   goodsLadderLevel?: number
   goodsCloudSearch?: boolean
   [key: string]: unknown
-}
-
-const plain = ['goodsShowRate', 'goodsCodeValidRule']
-
-/** The settings of goods come as texts of JSON, but for two; one of them may be such a text twice over. */
-export function readSettings(settings: Record<string, unknown> = {}): GoodsSettings {
-  const read: GoodsSettings = Object.fromEntries(
-    Object.entries(settings).map(([key, value]) => [
-      key,
-      plain.includes(key) || typeof value !== 'string' ? value : parseJson(value),
-    ]),
-  )
-  if (typeof read.goodsCodeValid === 'string') read.goodsCodeValid = parseJson(read.goodsCodeValid)
-  return read
 }
 
 /** Goods that are weighed, counted or split at the scale: their numbers are typed where others are given. */

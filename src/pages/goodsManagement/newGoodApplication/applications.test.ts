@@ -242,6 +242,7 @@ test('a new supplier is made once, whatever becomes of the goods', async () => {
   const { press } = await list()
   const supplierPosts = async () =>
     (await desk.requests('suppliers/create')).filter(({ method }) => method === 'POST').length
+  await desk.order('settings', { voucherType: 'suppliers', settings: { autoSupplierNo: 'false' } })
   const refusal = { status: 4030, message: '没有供应商的查看权限' }
   await desk.order('on', { path: 'querySupplierList', reply: refusal })
   await press('处理', '冻干草莓')
@@ -256,7 +257,7 @@ test('a new supplier is made once, whatever becomes of the goods', async () => {
     spell: '',
     stateText: '正常',
   })
-  expect(await told(first)).toBe('请选择区域')
+  expect([row(first, 'no').type, await told(first)]).toEqual(['ipt', '请选择区域'])
   expect(first.changeType({ key: 'CONSIGNMENT_POINT', text: '代销扣点' })).toMatchObject({ balanceMode: 'WEEK' })
   first.set({ areaId: '601', ...first.changeType({ key: 'JOINT_VENTURE', text: '联营商' }) })
   const rows = first.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows))

@@ -1,6 +1,6 @@
 import { $http, bySuccess, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { keyOf } from '@/common/voucher'
-import { flattenEnums } from '@/forms/reply-fields'
+import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import type { Option } from '@/select-model'
@@ -45,7 +45,7 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
 
   protected take({ formData, optionData }: RecordReply<SupplierForm>): void {
     const { supplierName, supplierType, supplierLinker, supplierPhone, supplierAddress } = this.application
-    this.options = (optionData ?? {}) as SupplierEdit['options']
+    this.options = parseSettings(optionData)
     const form: SupplierForm = flattenEnums({ ...formData }) as SupplierForm
     Object.assign(form, { spell: '', state: 'NORMAL', name: supplierName, type: keyOf(supplierType) || form.type })
     Object.assign(form, { linker: supplierLinker, phone: supplierPhone, address: supplierAddress })

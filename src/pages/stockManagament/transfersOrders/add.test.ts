@@ -117,7 +117,10 @@ test('costs go out whole with the way in which they are shared, and come back', 
   await desk.order('settings', { voucherType: 'SL_TRANSFER', settings: { costList: JSON.stringify(names) } })
   await page.init()
   expect(shownCosts()).toBe(12.3)
-  await desk.order('settings', { voucherType: 'SL_TRANSFER', settings: { costList: null } })
-  await page.init()
-  expect(shownCosts()).toBe(12.3)
+  // a company that has no kinds of costs any more
+  for (const costList of [null, '', '0']) {
+    await desk.order('settings', { voucherType: 'SL_TRANSFER', settings: { costList } })
+    await page.init()
+    expect(shownCosts()).toBe(12.3)
+  }
 })

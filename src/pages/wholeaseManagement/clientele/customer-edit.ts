@@ -84,7 +84,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
   protected take({ formData = {}, optionData = {}, settings }: RecordReply<CustomerForm>) {
     const { options, isNew } = this
     this.options = { ...options, ...optionData }
-    this.autoNo = Boolean(parseSettings(settings ?? {}).customerAutoNo)
+    this.autoNo = Boolean(parseSettings(settings).customerAutoNo)
     this.hasAccount = Boolean(formData.account)
     const { planList = [], areaList = [] } = this.options
     const areaName = areaList.find(({ id }) => sameId(id, formData.areaId))?.name ?? formData.areaName

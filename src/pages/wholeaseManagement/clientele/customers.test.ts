@@ -95,6 +95,16 @@ test('after a save without an answer nobody is asked about what he has chosen hi
   expect([await told(page), await told(page)]).toEqual(['请求失败', '修改成功'])
 })
 
+test.each(['false', '0', ''])(
+  'where the server doesn’t number the customers, which it calls "%s", the user does',
+  async told => {
+    await desk.order('settings', { voucherType: 'customers', settings: { customerAutoNo: told } })
+    const page = await open()
+    await page.saveGoods()
+    expect([overlay.toast, page.pointed]).toEqual(['请输入编号', 'no'])
+  },
+)
+
 test('an account stays what it is, and the area is known by its name', async () => {
   expect(await open('5004')).toMatchObject({ hasAccount: true, form: { areaName: '城北' } })
 })

@@ -11,7 +11,7 @@ import {
 import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
-import { flattenEnums } from '@/forms/reply-fields'
+import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
@@ -19,7 +19,7 @@ import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
 import { SelectGoods } from '@/select-model'
 import { BarcodeEdit } from '../barcode-edit'
-import { type GoodsRecord, isScaled, isWeightUnit, readSettings } from '../goods-record'
+import { type GoodsRecord, isScaled, isWeightUnit } from '../goods-record'
 import AlertBigError from './AlertBigError.vue'
 import AlertBigMsg from './AlertBigMsg.vue'
 import { fromPurchase, fromRetail, levelPrices, packagePrices, pricesOf } from './pack-prices'
@@ -68,7 +68,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
 
   protected take({ formData, settings }: RecordReply<BigPackGoods>): void {
-    this.settings = readSettings(settings)
+    this.settings = parseSettings(settings)
     const { name } = this.small
     const begun = this.isNew ? { name, ladderPriceContent: {}, ...this.fresh() } : formData
     const hasSale = begun?.hasSale ?? this.settings.bigGoodsSale
