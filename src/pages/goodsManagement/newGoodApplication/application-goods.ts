@@ -56,6 +56,8 @@ export class ApplicationGoods extends GoodsEdit {
     const { supplierId, supplierName, pointVal } = application
     Object.assign(form, { applyGoodsId: id, supplierId, supplierName: supplierId && supplierName, pointVal })
     if (goodsType) Object.assign(form, { goodsType, goodTypeName: textOf(this.options.goodsType, goodsType) })
+    // a type that is chosen by mistake leads back to the one that was asked for
+    this.oldGoods.goodsType = form.goodsType
     this.given.add(barcodeField(0))
     // the switch of its stock is locked: it must stand right from the beginning
     if (sellWay) Object.assign(form, this.goodsTypeChange({ sellWay }))

@@ -167,6 +167,19 @@ test('a goods is made from its application, within the rules of its own form', a
   expect(after.list.rows.find(row => row.name === name)?.checkState).toMatchObject({ key: 'SUCCESS' })
 })
 
+test('a wrong type that is put right leaves an applied-for goods as it was', async () => {
+  const address = 'goods/applyGoods/6001/update'
+  const { content } = await $http.get<{ formData: Application }>(address)
+  await $http.putJSON(address, { ...content!.formData, goodsType: 'NUMBER', supplierType: 'NORMAL' })
+  await (await list()).press('处理', content!.formData.name!)
+  const page = await goodsForm()
+  page.enter(row(page, 'hasManageStock') as never, false)
+  const before = { ...page.form }
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'NUMBER', text: before.goodTypeName })
+  expect(page.form).toEqual({ ...before, no: '' })
+})
+
 const taken = { path: 'validGoodsCode', reply: { status: 2000, content: true } }
 const recycled = { path: 'getRestoreGoodsByNo', reply: { status: 2000, content: { id: '1' } } }
 test.each([
