@@ -296,6 +296,26 @@ test.each([
   expect(pages.map(page => row(page, 'no').type === 'ipt')).toEqual(typed)
 })
 
+test.each([
+  [1, ''],
+  [2, ''],
+  [2, '1001'],
+])('numbering %j: a number that was typed for a weighed goods is that goods’ alone (%s)', async (auto, id) => {
+  await desk.order('settings', {
+    voucherType: 'goods',
+    settings: { goodsNo: JSON.stringify({ auto, len: 8, weight: true }) },
+  })
+  const page = await open(id)
+  const { no } = page.form
+  const choose = (key: string) => pick(page, 'goodTypeName', SelectCustomer, { key, text: key })
+  await choose('WEIGH')
+  await type(page, 'no', '12345')
+  await choose('NORMAL')
+  expect(page.form.no).toBe(no)
+  await choose('WEIGH')
+  expect(page.form.no).toBe('12345')
+})
+
 test('a number or barcode in the recycle bin can’t be given again', async () => {
   await desk.order('settings', { voucherType: 'goods', settings: { goodsCodeValid: 'false' } })
   const [old] = await find('100001')

@@ -138,7 +138,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   // ---- number and barcodes ----
 
   get numbering() {
-    return numbering(this.settings, this.form, this.oldGoods)
+    return numbering(this.settings, this.form.goodsType, this.oldGoods)
   }
 
   /** A chain's goods keeps its first barcode, whatever that is. */
@@ -283,7 +283,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   /** Another type, or a supplier of another kind, uncovers what the former one has taken over, and takes over its own. */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { form, covered, oldGoods } = this
+    const { form, covered, oldGoods, settings } = this
     const beneath = Object.fromEntries(covered.map(([field, entered]) => [field, entered ?? oldGoods[field]]))
     const before: GoodsRecord = { ...form, ...beneath }
     const next: GoodsRecord = { ...before, ...changed }
@@ -292,6 +292,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     // whether it is fresh food, and what it is weighed in, follows the type alone
     const ofType = isSameType && { hasFresh: form.hasFresh, unit: form.unit }
     const taken: GoodsRecord = { ...followType(next, oldGoods), ...ofType }
+    // a number that can't be typed is the one that the goods came with
+    if (!numbering(settings, next.goodsType, oldGoods).typed) taken.no = oldGoods.no
     this.covered = Object.keys(taken)
       .filter(field => taken[field] !== next[field])
       .map(field => (next[field] === oldGoods[field] ? [field] : [field, next[field]]))

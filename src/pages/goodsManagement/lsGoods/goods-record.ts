@@ -71,13 +71,12 @@ export const isForeign = (sellWay = ''): boolean => ['JOINT_VENTURE', 'LEASE'].i
 export const isWeightUnit = (unit = ''): boolean => weightUnits.includes(unit)
 
 /** How a goods gets its number: from the server, or from the user. `loaded` is the record as it came. */
-export function numbering({ goodsNo = {} }: GoodsSettings, { goodsType, no }: GoodsRecord, loaded: GoodsRecord) {
+export function numbering({ goodsNo = {} }: GoodsSettings, goodsType: string | undefined, loaded: GoodsRecord) {
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
   const [least, most] = goodsNo.weight && isScaled(goodsType) ? [5, 5] : [1, goodsNo.len ?? 0]
-  // a number that the server has sent along is final if such a goods can have it, and so is that of a stored goods
-  const { length } = loaded.no ?? ''
-  const isFinal = goodsNo.auto === 1 && no === loaded.no && length >= least && length <= most
-  const given = loaded.id ? Boolean(loaded.no) : isFinal
+  // the number of a stored goods is final, and so is one that the server has sent along, if such a goods can have it
+  const { length } = String(loaded.no ?? '')
+  const given = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= least && length <= most
   const typed = mode === '1' ? !given : mode === '2' && isScaled(goodsType)
   return {
     shown: ['0', '1', '2'].includes(mode),
