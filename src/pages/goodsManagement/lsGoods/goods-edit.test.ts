@@ -242,6 +242,23 @@ test('a wrong type or supplier costs nothing once it is put right, though the ap
   }
 })
 
+test('what was entered with a type and a kind of supplier is there again with them', async () => {
+  const page = await open()
+  const choose = (key: string) => pick(page, 'goodTypeName', SelectCustomer, { key, text: key })
+  const supplier = (key: string) => pick(page, 'supplierName', SelectSupplier, { id: '1', name: '甲', type: { key } })
+  await supplier('NORMAL')
+  page.enter(row(page, 'hasFresh'), true)
+  await choose('NUMBER')
+  page.enter(row(page, 'hasManageStock'), false)
+  const before = { ...page.form }
+  await supplier('CONSIGNMENT')
+  await choose('NORMAL')
+  expect(page.form).toMatchObject({ hasFresh: true, hasManageStock: true })
+  await choose('NUMBER')
+  await supplier('NORMAL')
+  expect(page.form).toEqual(before)
+})
+
 test('a stored goods that loses its supplier gets another of its own; a save may run on as a task', async () => {
   const others = async (id: string) => {
     const query = { goodsId: id }

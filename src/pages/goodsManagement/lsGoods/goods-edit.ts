@@ -35,6 +35,7 @@ import type { StoreGroup } from '../store-groups'
 import { BarcodeEdit, barcodeField } from './barcode-edit'
 import {
   type AttachRemark,
+  basisOf,
   followType,
   type GoodsRecord,
   isForeign,
@@ -72,8 +73,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   override get own(): Record<string, unknown> {
-    const { codeList, selGroup, cloudGoods, covered } = this
-    return { codeList, selGroup, cloudGoods, covered }
+    const { codeList, selGroup, cloudGoods, covered, enteredWith } = this
+    return { codeList, selGroup, cloudGoods, covered, enteredWith }
   }
 
   // ---- loading ----
@@ -107,6 +108,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     }))
     this.form = form
     this.covered = []
+    this.enteredWith = {}
     this.codeList = this.isNew ? [''] : String(formData.code ?? '').split(',')
     const carried = groupIds.map(idKey)
     this.selGroup = groupList.map(({ id }) => idKey(id)).filter(id => this.isNew || carried.includes(id))
@@ -215,7 +217,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const known = Object.entries({ name, goodsSpec, img, unit, price, brand }).filter(([, value]) => value || another)
     for (const [field, value] of known) {
       this.set({ [field]: value ?? '' })
-      this.uncover(field)
+      this.keep(field)
       this.given.add(field)
     }
     await this.changePy()
@@ -271,33 +273,37 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * knows it: its price may be another one by the time that kept work is taken up.
    */
   private covered: readonly (readonly [field: string, entered?: unknown])[] = []
+  /** With which of them such a field was entered: with these it stays so. */
+  private enteredWith: Readonly<Record<string, string>> = {}
 
-  /** What is entered in such a field stays. */
-  private uncover(field: string): void {
+  private get beneath(): GoodsRecord {
+    return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
+  }
+  /** What has been entered in a field stays. */
+  private keep(field: string): void {
     this.covered = this.covered.filter(([other]) => other !== field)
+    const basis = basisOf(field, { ...this.form, ...this.beneath })
+    if (basis) this.enteredWith = { ...this.enteredWith, [field]: basis }
   }
   override enter(row: FormRow<this>, value: unknown): void {
     super.enter(row, value)
-    this.uncover(row.field)
+    this.keep(row.field)
   }
 
   /** Another type, or a supplier of another kind, uncovers what the former one has taken over, and takes over its own. */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { form, covered, oldGoods, settings } = this
-    const beneath = Object.fromEntries(covered.map(([field, entered]) => [field, entered ?? oldGoods[field]]))
+    const { form, beneath, enteredWith, oldGoods, settings } = this
     const before: GoodsRecord = { ...form, ...beneath }
     const next: GoodsRecord = { ...before, ...changed }
-    const isSameType = next.goodsType === before.goodsType
-    if (isSameType && next.sellWay === before.sellWay) return { ...changed, sellWay: form.sellWay }
-    // whether it is fresh food, and what it is weighed in, follows the type alone
-    const ofType = isSameType && { hasFresh: form.hasFresh, unit: form.unit }
-    const taken: GoodsRecord = { ...followType(next, oldGoods), ...ofType }
+    const isAlike = next.goodsType === before.goodsType && next.sellWay === before.sellWay
+    if (isAlike) return { ...changed, sellWay: form.sellWay }
+    const decided = followType(next, oldGoods)
     // a number that can't be typed is the one that the goods came with
-    if (!numbering(settings, next.goodsType, oldGoods).typed) taken.no = oldGoods.no
-    this.covered = Object.keys(taken)
-      .filter(field => taken[field] !== next[field])
-      .map(field => (next[field] === oldGoods[field] ? [field] : [field, next[field]]))
-    return { ...beneath, ...changed, ...taken }
+    if (!numbering(settings, next.goodsType, oldGoods).typed) decided.no = oldGoods.no
+    const stays = (field: string) => field in enteredWith && enteredWith[field] === basisOf(field, next)
+    const taken = Object.entries(decided).filter(([field, value]) => value !== next[field] && !stays(field))
+    this.covered = taken.map(([field]) => (next[field] === oldGoods[field] ? [field] : [field, next[field]]))
+    return { ...beneath, ...changed, ...Object.fromEntries(taken) }
   }
   private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {
     return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay: keyOf(type) })
