@@ -1,14 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
-import type { ExceptionDetails, GoodsLine } from '@/common/voucher'
+import type { ExceptionDetails, GoodsLine, VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import SyncForm from '@/documents/sync/SyncForm.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { type OrganisationRow, SelectCustomer, SelectSupplier } from '@/select-model'
+import { type OrganisationRow, SelectCustomer, SelectGoods, SelectSupplier } from '@/select-model'
 import { answer, openEditor, openLine, press, say, shown, typeInto, useDesk } from '@/testing/desk'
 import { type Adjusted, priceFigure } from './adjusted'
 import { ranges, SelectOrange } from './changePrice/ranges'
@@ -17,6 +17,7 @@ import { SelectGroups } from './ladder-groups'
 import type LadderPriceAdjust from './ladderPriceAdjust/add'
 import SortIndex from './ladderPriceAdjust/SortIndex.vue'
 import type { PriceAdjustment } from './price-edit'
+import type { PricePopup } from './price-popup'
 import { exceeded } from './purchase-popup'
 
 const desk = useDesk()
@@ -268,14 +269,52 @@ test('organisations: chosen ones are sent, locked by the lines, and decide which
   expect(again.form.merchants).toEqual([shop])
 })
 
-test('lines that lose the organisation whose prices they have are asked about, by whatever id a stored document names it', async () => {
-  const page = await open('retailPriceAdjust')
-  const [shop, other] = ['111', '112'].map(id => ({ id, merchantId: id, name: id })) as OrganisationRow[]
-  await page.apply({ header: { hasAll: false, merchants: [{ ...shop!, id: 's1' }] } })
-  await page.apply({ lines: [{ price: '9' }] })
-  await page.apply({ header: { merchants: [shop!, other!] } })
-  const [applied, question] = await Promise.all([page.apply({ header: { merchants: [other!] } }), say(false)])
-  expect([applied, question]).toEqual([false, '明细中没有改过的价格仍是原机构的价格，是否继续?'])
+test('whoever else gets prices that were looked up for one is asked about, whatever else the document was for meanwhile', async () => {
+  const page = await open('wxPrice')
+  const goods = await lookUp(page.voucherType)
+  const [one, other, third] = ['111', '112', '113'].map(id => ({ id: `s${id}`, merchantId: id })) as OrganisationRow[]
+  /** Chooses for whom the document is, and tells whether that is asked about. */
+  async function choose(header: VoucherHeader, agrees = true) {
+    const applied = page.apply({ header })
+    await Promise.resolve()
+    const asks = dialogs.length > 0
+    if (asks) expect(await say(agrees)).toBe('明细中没有改过的价格仍是原机构的价格，是否继续?')
+    expect(await applied).toBe(!asks || agrees)
+    return asks
+  }
+  async function enter(find: () => Promise<void>, ...keys: string[]) {
+    const found = find()
+    const popup = (await answer(ControlGood)).popup as PricePopup
+    await found
+    popup.start()
+    await typeInto(popup, 'wxPrice', ...keys, 'enter')
+  }
+  const pick = async () => void (await Promise.all([page.selectGoods(), answer(SelectGoods, goods)]))
+
+  expect(await choose({ hasAll: false, merchants: [one!] })).toBe(false)
+  await enter(pick)
+  expect(await choose({ merchants: [other!] }, false)).toBe(true)
+  expect(page.form.merchants).toEqual([one])
+  expect(await choose({ merchants: [{ ...one!, id: 'of a saved document' }] })).toBe(false)
+  expect(await choose({ merchants: [other!, one!] })).toBe(true)
+  expect(await choose({ merchants: [other!] })).toBe(true)
+  expect(await choose({ merchants: [one!] })).toBe(false)
+  expect(await choose({ hasAll: true })).toBe(true)
+  expect(await choose({ hasAll: false })).toBe(false)
+
+  // a price that was typed is for whom the document is
+  page.tableData = []
+  await enter(pick, '9')
+  expect(await choose({ merchants: [other!, third!] })).toBe(false)
+  // for several a code brings what holds for all
+  await enter(() => page.getScanGoods('100002'))
+  expect(await choose({ merchants: [other!] })).toBe(true)
+  expect(await choose({ hasAll: true })).toBe(false)
+
+  await page.saveOrder('NOAUDIT')
+  const { body } = (await desk.requests('vouchers/create')).at(-1)!
+  expect(body.details[1]).not.toHaveProperty('pricedFor')
+  expect(await choose({ hasAll: false })).toBe(true)
 })
 
 test('deduction rates: organisations without a date, their codes find the lines, a saved rate is final', async () => {

@@ -16,6 +16,7 @@ import { offerSync } from '@/documents/sync/offer-sync'
 import { numberedNames, yesOrNo } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
+import { isMissing, sameFigure } from '@/rules/amounts'
 import { plainZeros } from '@/rules/goods-prices'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
 import { type Adjusted, former, modes } from './adjusted'
@@ -191,16 +192,33 @@ export abstract class PriceAdjustment extends TermsEdit {
     if (merchants && !this.readonly) await this.apply({ header: { merchants } })
   }
 
-  /** Whose prices the goods are looked up with: those of the first, whoever else it is for. */
+  /** For whom the prices are to be: for all, who have no id, or for each of some. */
   protected whose({ hasAll, merchants = [] }: VoucherHeader): readonly string[] {
-    return hasAll || merchants.length === 0 ? [''] : merchants.map(({ merchantId, id }) => idKey(merchantId ?? id))
+    return hasAll ? [''] : merchants.map(({ merchantId, id }) => idKey(merchantId ?? id)).sort()
   }
-  /** Lines keep the prices that they were looked up with: those that nobody types go out to whom the document is for by now. */
+  /** Whether a line has a price or rate that nobody is known to have changed. */
+  private keepsValue(line: GoodsLine): boolean {
+    return this.lineFields.some(field => {
+      const old = line[former(field as Adjusted)]
+      return isMissing(old) || sameFigure(line[field], old)
+    })
+  }
+  /** What nobody has changed is still that of whom the goods was looked up for, and would go out to others, too. */
   override async apply(change: Change): Promise<boolean> {
     const { header, lines = this.tableData } = change
-    const [former = ''] = this.whose(this.form)
-    const isOther = lines.length > 0 && !this.whose({ ...this.form, ...header }).includes(former)
-    return super.apply(isOther ? { ask: '明细中没有改过的价格仍是原机构的价格，是否继续?', ...change } : change)
+    const whose = this.whose({ ...this.form, ...header })
+    const isOthers = (line: GoodsLine) => whose.some(one => one !== line.pricedFor) && this.keepsValue(line)
+    const asks = String(whose) !== String(this.whose(this.form)) && lines.some(isOthers)
+    return super.apply(asks ? { ask: '明细中没有改过的价格仍是原机构的价格，是否继续?', ...change } : change)
+  }
+  protected override picked(item: GoodsLine): LineOperation {
+    return super.picked({ ...item, pricedFor: idKey(this.pickerScope().orgId) })
+  }
+  protected override takeFound(item: GoodsLine | undefined, code: string): Promise<void> {
+    return super.takeFound(item && { ...item, pricedFor: idKey(this.lookup(code).orgId) }, code)
+  }
+  protected override sentLines(): readonly GoodsLine[] {
+    return this.tableData.map(({ pricedFor, ...line }) => line)
   }
 
   protected override initFormTable(): void {
@@ -212,7 +230,10 @@ export abstract class PriceAdjustment extends TermsEdit {
     form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
     form.hasAll = Number(form.orgRange) === 2
     if (this.flag) Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
-    this.tableData = this.tableData.map(line => plainZeros(line, this.kept))
+    // of several nobody knows any more whose a saved price was
+    const [pricedFor, ...others] = this.whose(form)
+    const known = others.length === 0 ? { pricedFor } : {}
+    this.tableData = this.tableData.map(line => ({ ...plainZeros(line, this.kept), ...known }))
     // once, for a first save may give the document an id without a load
     this.showsMargin = (this.selectId ? this.options : settingForm).goodsShowRate === 'profit'
   }
