@@ -84,7 +84,7 @@ test('each price of a line is hidden by its own kind', async () => {
   ])
   hide('PURCHASE_PRICE')
   expect(figures()[1]).toEqual(['--', '--'])
-  // goods that may go either way keep the supplier's price until a centre is chosen
-  const either = { ...line, deliveryMode: 3, goodsDeliveryMode: 1, deliveryPrice: 1 }
-  expect([either, { ...either, centreId: '102' }].map(one => page.lineFigures(one)[1])).toEqual(['--', '7351.0000'])
+  // goods that may go either way can still have the supplier's price, whatever centre they have come with
+  const byCentre = { ...line, goodsDeliveryMode: 1, centreId: '102' }
+  expect([1, 3].map(deliveryMode => page.lineFigures({ ...byCentre, deliveryMode })[1])).toEqual(['7351.0000', '--'])
 })

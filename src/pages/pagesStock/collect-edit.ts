@@ -42,15 +42,12 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return 1
   }
 
-  /**
-   * A centre delivers at prices of its own. Goods that may go either way keep the supplier's until a centre is chosen: from
-   * whom that one is hidden, it stays hidden.
-   */
+  /** A centre delivers at prices of its own. Goods that may go either way can still have the supplier's: it stays hidden. */
   override priceKind(line?: GoodsLine) {
     const own = super.priceKind(line)
     if (modeOf(line?.goodsDeliveryMode)?.value !== BY_CENTRE) return own
-    const isCentres = modeOf(line?.deliveryMode) || line?.centreId || money(line?.price) === money(line?.deliveryPrice)
-    return isCentres || !hidesPrice(own) ? 'DELIVERY_PRICE' : own
+    const isEither = line?.deliveryMode && !modeOf(line.deliveryMode)
+    return isEither && hidesPrice(own) ? own : 'DELIVERY_PRICE'
   }
 
   override lineNotes(line: GoodsLine): Note[][] {
@@ -165,10 +162,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
       orgId,
       warehouseId,
     })
-    if (!row) return
-    const { supplierId, supplierName, purchasePrice } = row
-    // the price is no centre's any more
-    this.takePartner({ supplierId, supplierName, centreId: '', centreNo: '', centreName: '' }, purchasePrice)
+    if (row) this.takePartner({ supplierId: row.supplierId, supplierName: row.supplierName }, row.purchasePrice)
   }
 
   /** Whoever supplies the goods brings his price. */
