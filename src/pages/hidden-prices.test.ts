@@ -4,7 +4,8 @@ import type { DocumentRow, GoodsLine } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import { kindOf, type List, makeList } from '@/documents/list/document-list'
 import { storage } from '@/platform/storage'
-import { openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
+import { type Option, SelectCustomer } from '@/select-model'
+import { answer, openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
 
 useDesk()
 
@@ -87,4 +88,17 @@ test('each price of a line is hidden by its own kind', async () => {
   // goods that may go either way can still have the supplier's price, whatever centre they have come with
   const byCentre = { ...line, goodsDeliveryMode: 1, centreId: '102' }
   expect([1, 3].map(deliveryMode => page.lineFigures({ ...byCentre, deliveryMode })[1])).toEqual(['7351.0000', '--'])
+})
+
+test('nobody has prices start from costs that are hidden from him', async () => {
+  const page = await openEditor('pagesStock/stockInOrder')
+  await page.init()
+  const basis = page.headerRows.find(({ label }) => label === '采购单价')!
+  const offered = async () => {
+    const [, { valueList }] = await Promise.all([page.selectDkRow(basis), answer(SelectCustomer)])
+    return (valueList as Option[]).map(({ text }) => text)
+  }
+  expect(await offered()).toEqual(['最后采购单价', '库存成本均价', '供应商约定价'])
+  hide('COST_PRICE')
+  expect(await offered()).toEqual(['最后采购单价', '供应商约定价'])
 })

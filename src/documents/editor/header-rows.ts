@@ -1,6 +1,7 @@
 import { DateHelper } from '@/common/date-helper'
 import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
+import { hidesPrice } from '@/common/session'
 import { keyOf, type VoucherHeader } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
@@ -158,7 +159,9 @@ export function priceSetting(label: string, title = '采购单价'): HeaderRow {
     shown: page => Boolean(page.form.supplierId),
     async pick({ settingForm }) {
       const chosen = priceBasisText(priceBasis(settingForm))
-      const option = await open(SelectCustomer, { title, valueList: [...priceTypes], chosen })
+      // prices that start from what the stock has cost would tell it
+      const valueList = priceTypes.filter(({ key }) => key !== 'STOCK_COST' || !hidesPrice('COST_PRICE'))
+      const option = await open(SelectCustomer, { title, valueList, chosen })
       return option && { settings: { supPriceSetting: option.key } }
     },
   }
