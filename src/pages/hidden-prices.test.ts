@@ -90,6 +90,16 @@ test('each price of a line is hidden by its own kind', async () => {
   expect([1, 3].map(deliveryMode => page.lineFigures({ ...byCentre, deliveryMode })[1])).toEqual(['7351.0000', '--'])
 })
 
+test('what a centre adds to its costs tells them beside a delivery price', async () => {
+  const page = await openEditor('pagesDistribut/distributionOrders')
+  const added = () => page.control({ item: { ...line, markupRate: 5 }, type: 'edit', index: 0 }).choices()[0]?.text
+  expect(added()).toBe('5%')
+  for (const kind of ['PURCHASE_PRICE', 'COST_PRICE', 'DELIVERY_PRICE']) {
+    hide(kind)
+    expect(added()).toBe('--')
+  }
+})
+
 test('nobody has prices start from costs that are hidden from him', async () => {
   const page = await openEditor('pagesStock/stockInOrder')
   await page.init()
