@@ -3,6 +3,7 @@ import { userInfo } from '@/common/session'
 import type { DocumentRow, GoodsLine } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import { kindOf, type List, makeList } from '@/documents/list/document-list'
+import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type Option, SelectCustomer } from '@/select-model'
 import { answer, openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
@@ -88,6 +89,19 @@ test('each price of a line is hidden by its own kind', async () => {
   // goods that may go either way can still have the supplier's price, whatever centre they have come with
   const byCentre = { ...line, goodsDeliveryMode: 1, centreId: '102' }
   expect([1, 3].map(deliveryMode => page.lineFigures({ ...byCentre, deliveryMode })[1])).toEqual(['7351.0000', '--'])
+})
+
+test('a centre’s price doesn’t show as a supplier’s once the store buys by itself', async () => {
+  hide('DELIVERY_PRICE')
+  const page = await openEditor('pagesStock/stockBookingSumOrder')
+  const item = { ...line, deliveryMode: 3, goodsDeliveryMode: 1, supplierId: '2001', supplierName: '云岭食品' }
+  const popup = page.control({ item, type: 'edit', index: 0 })
+  popup.start()
+  const mode = popup.choices().find(({ label }) => label === '本次模式')!
+  await Promise.all([popup.choose(mode), answer(SelectCustomer, { value: '1' })])
+  expect(popup.figures.map(({ key, show }) => show(popup.goodMsg[key])).slice(1, 3)).toEqual(['0.0000', '0.00'])
+  await popup.changeValue('enter')
+  expect(overlay.toast).toBe('请选择供应商')
 })
 
 test('what a centre adds to its costs tells them beside a delivery price', async () => {

@@ -139,7 +139,10 @@ class CollectLine extends PricedPopup<CollectEdit> {
   private async pickMode(): Promise<void> {
     const mode = await choose('采集配送模式', deliveryModes, ({ text }) => text, this.mode?.text)
     if (!mode) return
+    const isFreed = this.mode?.value === BY_CENTRE && mode.value === BY_STORE
     this.goodMsg.goodsDeliveryMode = mode.value
+    // the price may still be the centre's: who may not see it gets another with the supplier
+    if (isFreed && hidesPrice('DELIVERY_PRICE')) this.takePartner({ supplierId: '', supplierName: '' }, 0)
     // the figure that had the keypad may be fixed now
     const [count] = this.figures
     if (count) this.bindFocus(count)
