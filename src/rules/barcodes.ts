@@ -22,10 +22,13 @@ function checkEAN8(code: string): boolean {
   return (10 - (sum % 10)) % 10 === Number(code[7])
 }
 
-/** Whether a barcode passes the checks that a rule names: "ean13", "ean8", or both, each then for its own length. */
-export function checkValiData(code: string, rule = ''): boolean {
+/**
+ * Whether a barcode passes the checks that a rule names: "ean13", "ean8", or both, each then for its own length. Who has no
+ * such rule may call that 0 or false.
+ */
+export function checkValiData(code: string, rule?: unknown): boolean {
   if (code.length !== 13 && code.length !== 8) return false
-  const [long, short] = [rule.includes('ean13'), rule.includes('ean8')]
+  const [long, short] = [String(rule).includes('ean13'), String(rule).includes('ean8')]
   if (long && short) return code.length === 13 ? checkEAN13(code) : checkEAN8(code)
   return (!long || checkEAN13(code)) && (!short || checkEAN8(code))
 }

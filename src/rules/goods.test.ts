@@ -17,6 +17,8 @@ test.each([
   ['ABCDEFGHIJKLM', '', true],
   ['ABCDEFGHIJKLM', 'ean13', false],
   ['690123456789', '', false],
+  ['12345670', 0, true],
+  ['12345670', false, true],
 ])('barcode %s under the rule "%s": %s', (code, rule, passes) => expect(checkValiData(code, rule)).toBe(passes))
 
 const rates: Rates = { goodsPriceAddRate: 25, vipPriceAddRate: '10', wholesalePriceAddRate: 0 }

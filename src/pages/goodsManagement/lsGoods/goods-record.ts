@@ -48,7 +48,7 @@ export interface AttachRemark {
 export interface GoodsSettings extends Rates {
   goodsNo?: { auto?: unknown; len?: number; weight?: unknown }
   goodsCodeValid?: unknown
-  goodsCodeValidRule?: string
+  goodsCodeValidRule?: unknown
   barcodeRuleValidationFailed?: boolean
   goodsShowRate?: string
   goodsValidPrice?: boolean
