@@ -290,16 +290,19 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.keep(row.field)
   }
 
+  /** Whether a number that was typed holds for goods of this type, too; else it is the one that the goods came with. */
+  protected keepsNumber(goodsType: string | undefined): boolean {
+    return numbering(this.settings, goodsType, this.oldGoods).typed
+  }
   /** Another type, or a supplier of another kind, uncovers what the former one has taken over, and takes over its own. */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { form, beneath, enteredWith, oldGoods, settings } = this
+    const { form, beneath, enteredWith, oldGoods } = this
     const before: GoodsRecord = { ...form, ...beneath }
     const next: GoodsRecord = { ...before, ...changed }
     const isAlike = next.goodsType === before.goodsType && next.sellWay === before.sellWay
     if (isAlike) return { ...changed, sellWay: form.sellWay }
     const decided = followType(next, oldGoods)
-    // a number that can't be typed is the one that the goods came with
-    if (!numbering(settings, next.goodsType, oldGoods).typed) decided.no = oldGoods.no
+    if (!this.keepsNumber(next.goodsType)) decided.no = oldGoods.no
     const stays = (field: string) => field in enteredWith && enteredWith[field] === basisOf(field, next)
     const taken = Object.entries(decided).filter(([field, value]) => value !== next[field] && !stays(field))
     this.covered = taken.map(([field]) => (next[field] === oldGoods[field] ? [field] : [field, next[field]]))

@@ -94,12 +94,12 @@ export const keepsStock = ({ goodsType = '', sellWay }: GoodsRecord): boolean =>
 const noPrices = { purchasePrice: 0, deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
 
 /**
- * By what a field is decided that can be entered all the same; nothing for all others. Whether a goods is fresh food, and what
- * it is weighed in, follows its type alone.
+ * By what a field is decided that can be entered all the same; nothing for all others. Most of them follow the type alone, but
+ * not whether a goods is kept in stock.
  */
 export function basisOf(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
-  if (['hasFresh', 'unit'].includes(field)) return goodsType
-  return ['hasManageStock', 'season', ...Object.keys(noPrices)].includes(field) ? `${goodsType} ${sellWay}` : undefined
+  if (field === 'hasManageStock') return `${goodsType} ${sellWay}`
+  return ['no', 'unit', 'hasFresh', 'season'].includes(field) ? goodsType : undefined
 }
 
 /** What a goods' type and sell way decide of its other fields. With those that it was loaded with it stays as it is. */

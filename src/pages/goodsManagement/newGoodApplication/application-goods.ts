@@ -76,11 +76,9 @@ export class ApplicationGoods extends GoodsEdit {
     return false
   }
 
-  override goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { form, settings } = this
-    const isOther = changed.goodsType !== undefined && changed.goodsType !== form.goodsType
-    const typed = isOther && Number(settings.goodsNo?.auto) === 2
-    return { ...super.goodsTypeChange(changed), ...(typed && { no: '' }) }
+  /** Where only weighed goods and their like have a number of the user's, it is typed for that type alone. */
+  protected override keepsNumber(goodsType: string | undefined): boolean {
+    return Number(this.settings.goodsNo?.auto) !== 2 && super.keepsNumber(goodsType)
   }
   override checkPurchasePrice(): void {
     this.set(pricesFromPurchase(this.form, this.settings, true))

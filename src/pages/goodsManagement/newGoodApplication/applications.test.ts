@@ -154,7 +154,7 @@ test('a goods is made from its application, within the rules of its own form', a
 
   page.set({ no: '12345', unit: '盒' })
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
-  expect([page.form.no, page.form.unit, page.numbering.most]).toEqual(['', '盒', 5])
+  expect([page.form.no, page.form.unit, page.numbering.most]).toEqual([undefined, '盒', 5])
   page.set({ no: '123' })
   await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '食品', type: { key: 'NORMAL' } })
   expect(page.form.no).toBe('123')
@@ -174,10 +174,12 @@ test('a wrong type that is put right leaves an applied-for goods as it was', asy
   await (await list()).press('处理', content!.formData.name!)
   const page = await goodsForm()
   page.enter(row(page, 'hasManageStock') as never, false)
+  page.enter(row(page, 'no') as never, '12345')
   const before = { ...page.form }
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
+  expect(page.form.no).toBeUndefined()
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'NUMBER', text: before.goodTypeName })
-  expect(page.form).toEqual({ ...before, no: '' })
+  expect(page.form).toEqual(before)
 })
 
 const taken = { path: 'validGoodsCode', reply: { status: 2000, content: true } }
