@@ -107,9 +107,9 @@ test('a refused or lost page says so, keeps what was there and can be asked for 
   // nor does a look at the same again that fails cover up what has just been done, or bring back what is gone
   const doomed = page.list.rows.find(row => page.badges(row)[0]?.value === 'NOAUDIT')!
   const others = numbers(page).filter(no => no !== doomed.no)
-  await desk.order('on', { method: 'GET', path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
+  await desk.order('on', { method: 'GET', path: 'voucher/vouchers', refuse: true })
   await Promise.all([page.handleDelete(doomed), say(true)])
-  expect(page.list).toMatchObject({ status: 'failed', failure: '库存服务繁忙' })
+  expect(page.list).toMatchObject({ status: 'failed', failure: '请求失败' })
   expect([numbers(page), overlay.toast]).toEqual([others, '删除成功'])
 
   // what no longer fits the search is not left standing
