@@ -10,7 +10,7 @@ import {
   reading,
   settled,
 } from '@/common/http'
-import { overlay, toast } from '@/platform/overlay'
+import { saidNow } from '@/platform/overlay'
 
 /** One page of a list, or the reason why it didn't come. */
 export type PageReply<Row> =
@@ -112,7 +112,7 @@ export class PagedList<Row> extends Behaviour {
   async reload(stays = false): Promise<void> {
     const pages = stays ? Math.min(Math.max(this.page, 1), MOST_PAGES) : 1
     this.stays = stays
-    const { toast: said, tone } = overlay
+    const repeat = saidNow()
     const search = ++this.search
     // by its end the next page may be on its way already
     const answered = await reading(this.maskText, () => this.load(1, pages).then(() => true))
@@ -121,8 +121,8 @@ export class PagedList<Row> extends Behaviour {
       this.search++
       this.fail('请求失败', 1)
     }
-    // rows that stay say themselves that they aren't new: a failure now would be read as that of what has just been done
-    if (stays && said && this.status === 'failed') toast(said, undefined, tone)
+    // rows that stay have a line of their own that says so
+    if (stays && this.status === 'failed') repeat()
   }
 
   /** What was found before isn't what another search looks for. Who asks for the same again keeps it, and his place in it. */

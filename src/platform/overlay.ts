@@ -61,6 +61,17 @@ export const toastSuccess = (text: unknown, milliseconds?: number): void => toas
 /** Something was not done, or not found. What the user has yet to fill in or choose is a hint. */
 export const toastFailure = (text: unknown, milliseconds?: number): void => toast(text, milliseconds, 'failure')
 
+/**
+ * Gives what repeats the words that stand there now. What has just been done is looked at afterwards; where only that look
+ * fails, its failure would be read as that of the deed, and who reads that does it twice.
+ */
+export function saidNow(): () => void {
+  const { toast: said, tone } = overlay
+  return () => {
+    if (said) toast(said, undefined, tone)
+  }
+}
+
 /** Blocks the screen until the returned function is called. Masks are counted: the last one to end frees the screen. */
 export function showMask(text = '加载中', cancel?: () => void): () => void {
   const mask = { text, cancel, since: performance.now() }

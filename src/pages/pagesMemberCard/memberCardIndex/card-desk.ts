@@ -4,7 +4,7 @@ import { sameId } from '@/common/ids'
 import { userInfo } from '@/common/session'
 import { open } from '@/platform/dialogs'
 import { push, type Screen } from '@/platform/navigation'
-import { overlay, toastFailure, toastSuccess } from '@/platform/overlay'
+import { saidNow, toastFailure } from '@/platform/overlay'
 import { CARD_PERMISSIONS, findCards, lookUp, type MemberCard } from '../member-card'
 import CardDialog from './CardDialog.vue'
 import { CardOperation, type Fields, type Operation } from './card-operation'
@@ -108,9 +108,8 @@ export class CardDesk extends Behaviour {
     const { keeps } = operation
     if (keeps) this.kept.set(operation, { cardId: card.id, fields: only(page.form, keeps) })
     if (!done) return
-    // who reads of a failure now would book it again: what has been done is the last word
-    const { toast: told } = overlay
-    if (!(await this.getData())) toastSuccess(told)
+    const repeat = saidNow()
+    if (!(await this.getData())) repeat()
   }
 
   async queryDetails(): Promise<void> {
