@@ -187,6 +187,15 @@ test('with a batch goes what it has brought: its date, and its price, but not on
   await Promise.all([popup.choose(choice), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 })])
   await typeInto(popup, 'count', '2')
   expect(popup.goodMsg).toMatchObject({ price: 3, amount: '6.00' })
+  // who gives goods out of a batch away does so before he says how many, too
+  const free = openLine(page, { ...goods, ratio: 1 })
+  const pick = free.choices().find(choice => choice.pick)!
+  await Promise.all([free.choose(pick), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 5 })])
+  await typeInto(free, 'amount', '0')
+  await typeInto(free, 'count', '1', '12')
+  expect(free.goodMsg).toMatchObject({ price: 0, amount: '0.00' })
+  page.tableData = [free.goodMsg]
+  expect(linesMoved(page, '1113', '1111')).toMatchObject([{ price: 0 }])
   // a sale at what its batch has cost keeps its price
   const sale = { ...lines[0]!, ownPrice: 5 }
   const { batchNo, ...bare } = sale

@@ -123,10 +123,14 @@ export class Batches {
     return { ...bare, price, amount: amountOf(bare.count, price) }
   }
 
-  /** Whether a line's price is what its batch has cost. A load doesn't say so: there the two are compared. */
+  /**
+   * Whether a line's price is what its batch has cost. A load doesn't say so, nor does an amount of 0, which gives the goods
+   * away: there the two are compared.
+   */
   private isPriced(line: GoodsLine): boolean {
-    if (line.ownPrice !== undefined) return line.ownPrice !== null
-    return isBatchPrice(line, this.holder.placeOf(line).side)
+    const { ownPrice, price } = line
+    if (ownPrice === null) return false
+    return (ownPrice !== undefined && toNumber(price) > 0) || isBatchPrice(line, this.holder.placeOf(line).side)
   }
   /** What `ownPrice` says from now on of a line whose price was typed: beside a batch, that it isn't what that has cost. */
   typed(line: GoodsLine): null | undefined {
