@@ -120,8 +120,11 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     return costOf(this.goodMsg, this.operation.item, [unitCount, unitPrice, amount])
   }
 
+  /** An amount gives the price; until there is a count the one from before stays, unless the goods are free. */
   protected changeAmount(): void {
-    this.work('unitPrice', $calculate.chu(this.raw('amount'), this.raw('unitCount')), this.priceDecimals)
+    this.put('unitPrice', this.was('unitPrice'))
+    const price = this.value('amount') && $calculate.chu(this.raw('amount'), this.raw('unitCount'))
+    this.work('unitPrice', price, this.priceDecimals)
   }
 
   protected weigh(): void {

@@ -124,6 +124,24 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { unitPrice: '30.00', amount: '60.00', price: '3.00' },
   ],
   [
+    'nor does a price that was typed and taken back',
+    { ...weighed, purchaseUnit: '斤', price: 3 },
+    { unitPrice: ['2', ''], unitCount: '2', grossWeight: '10' },
+    { unitPrice: '30.00', amount: '60.00', price: '3.00' },
+  ],
+  ...[counted, { ...weighed, purchaseUnit: '斤' }].map((goods): [string, GoodsLine, Typed, GoodsLine] => [
+    `nothing is paid for ${goods.name}, however many`,
+    { ...goods, price: 2 },
+    { amount: '0', unitCount: ['1', '12'], grossWeight: '10' },
+    { unitPrice: '0.00', amount: '0.00', price: '0.00' },
+  ]),
+  [
+    'an amount that begins with a 0 gives nothing away',
+    { ...weighed, purchaseUnit: '斤', price: 2 },
+    { amount: ['0', '0.', '0.5'], unitCount: '3', grossWeight: '10' },
+    { unitPrice: '20.00', amount: '60.00', price: '2.00' },
+  ],
+  [
     'a price that the buyer has typed stays',
     { ...weighed, purchaseUnit: '斤', price: 3 },
     { unitPrice: '25', unitCount: '2', grossWeight: '10' },

@@ -48,22 +48,20 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
       this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio))
     }
     if (!toNumber(line.amount) && (this.isLoose || !toNumber(line.unitPrice))) this.asked = line.price
+    this.follows = this.value('unitPrice')
   }
 
-  /** What goods are to cost by their own weight, until the buyer says what he pays for a container of them. */
+  /** What goods are to cost by their own weight, and what a container of them costs by that. */
   private asked: unknown
+  private follows = 0
 
-  protected override recompute(changed: LineField): void {
-    // an amount says nothing of the price before it is known how many there are
-    if (changed === 'unitPrice' || (changed === 'amount' && this.value('unitCount'))) this.asked = undefined
-    super.recompute(changed)
-  }
-
-  /** A container that holds more costs as much more. */
+  /** A container that holds more costs as much more, unless the buyer has said what he pays for one. */
   protected override weigh(): void {
     super.weigh()
-    if (!toNumber(this.asked) || this.value('ratio') <= 0) return
+    const isSaid = this.value('unitPrice') !== this.follows
+    if (!toNumber(this.asked) || isSaid || this.value('ratio') <= 0) return
     this.work('unitPrice', $calculate.cheng(this.asked, this.raw('ratio')))
+    this.follows = this.value('unitPrice')
     this.work('amount', this.cost)
   }
 
