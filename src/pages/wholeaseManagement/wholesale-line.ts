@@ -78,7 +78,9 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
       if (toNumber(line.referPrice) === 0) return
       line.price = rounded($calculate.cheng(line.referPrice, $calculate.chu(typed, 100)), this.decimals)
     }
-    if (changed === 'count') Object.assign(line, this.page.priceForCount(line))
+    // goods that cost nothing, though others pay for them, were given away: they are free, however many
+    const isGiven = toNumber(line.price) === 0 && toNumber(line.referPrice) !== 0
+    if (changed === 'count' && !isGiven) Object.assign(line, this.page.priceForCount(line))
     // where only the amount is known, it gives the price
     const isUnpriced = changed === 'count' && toNumber(line.price) === 0 && toNumber(line.amount) !== 0
     if (changed === 'amount' || isUnpriced) this.spread()

@@ -210,6 +210,10 @@ describe('a sale', () => {
     expect(Number(goods.price)).toBeCloseTo(Number(goods.referPrice) * 0.95, 6)
     await enterLine(page, goods, { count: ['1', '12'] })
     expect(page.tableData.at(-1)).toMatchObject({ referPrice: goods.wholesalePrice4, count: '12' })
+    // what is given away stays so, also once it is opened again
+    await enterLine(page, goods, { amount: '0', count: '1' })
+    await enterLine(page, page.tableData.at(-1)!, { count: '12' })
+    expect(page.tableData.at(-1)).toMatchObject({ price: 0, amount: 0, count: '12' })
     // nothing is given away because it has no price for so many
     await enterLine(page, { ...goods, wholesalePrice4: null } as GoodsLine, { count: '12' })
     expect(page.tableData.at(-1)).toMatchObject({ price: goods.price, count: '12' })
