@@ -230,10 +230,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   readonly agrees: boolean = false
   /** The user asks for the figures to agree: he is done with the one that he was typing. */
   agree(): void {
-    this.restore()
-    this.settle()
     this.turnAway()
+    this.settle()
     this.held = { ...this.goodMsg }
+    if (this.focusKey) this.before = this.goodMsg[this.focusKey]
   }
 
   /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
-import { enterLine, openEditor, openLine, type Typed, useDesk } from '@/testing/desk'
+import { enterLine, openEditor, openLine, type Typed, typeInto, useDesk } from '@/testing/desk'
 
 useDesk()
 
@@ -193,6 +193,17 @@ test('who asks for a price beside an amount of 0 that says nothing keeps the one
   popup.agree()
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ price: 5.6 }])
+})
+
+test('who asks for the figures to agree once he has typed a price of 0 gives the goods away', async () => {
+  const page = await openEditor('delivery/purchaseSupplier')
+  await page.init()
+  page.tableData = [two]
+  const popup = openLine(page, two)
+  await typeInto(popup, 'price', '0')
+  popup.agree()
+  await popup.changeValue('enter')
+  expect(page.tableData).toMatchObject([{ price: 0, amount: '0.00' }])
 })
 
 test('a line is stored once, although a code that comes in meanwhile puts its figures back', async () => {
