@@ -230,10 +230,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   readonly agrees: boolean = false
   /** The user asks for the figures to agree: he is done with the one that he was typing. */
   agree(): void {
-    this.turnAway()
+    this.restore()
     this.settle()
     this.held = { ...this.goodMsg }
-    if (this.focusKey) this.before = this.goodMsg[this.focusKey]
+    this.markFocused()
   }
 
   /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */
@@ -284,7 +284,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     const putBack = Object.entries(line).filter(([field, value]) => value !== settled[field as LineField])
     this.goodMsg = { ...typed, ...Object.fromEntries(putBack) }
     Object.assign(this.held, Object.fromEntries(putBack))
-    this.replaces = true
+    this.markFocused()
     // the second half of a double tap would store a figure that nobody has seen yet
     if (putBack.length > 0) moved()
     return undefined
@@ -293,6 +293,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   /** The user turns from the figures to something else, such as a remark: the next key starts anew. */
   turnAway(): void {
     this.restore()
+    this.markFocused()
+  }
+  /** The next key replaces what the focused field holds now; left empty, it has that again. */
+  private markFocused(): void {
     if (this.focusKey) this.before = this.goodMsg[this.focusKey]
     this.replaces = true
   }
@@ -307,7 +311,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     await pick?.()
     const brought = Object.entries(this.goodMsg).filter(([field, value]) => value !== line[field as LineField])
     Object.assign(this.held, Object.fromEntries(brought))
-    if (this.focusKey) this.before = this.goodMsg[this.focusKey]
+    this.markFocused()
   }
 
   choices(): PopupChoice[] {

@@ -140,6 +140,14 @@ test.each<{ what: string; goods: GoodsLine; typed: Typed; stored: boolean; price
   if (!stored) expect(overlay.toast).toBe('该商品的采购单价高于进货价调整比例10%')
 })
 
+test('the price that is put back stays where the figure is then cleared', async () => {
+  const popup = openLine(await receipt(), { ...biscuit, price: 5 })
+  await typeInto(popup, 'price', '4')
+  await typeInto(popup, 'count', '1')
+  await typeInto(popup, 'price', '6', 'enter', '')
+  expect(await popup.changeValue('enter')).toMatchObject({ price: '5.0000', amount: '5.00' })
+})
+
 describe('against purchase orders', () => {
   const order = (details: GoodsLine[], voucher = {}) =>
     desk.order('document', {
