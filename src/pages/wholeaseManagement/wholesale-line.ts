@@ -81,9 +81,10 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     // goods that cost nothing, though others pay for them, were given away: they are free, however many
     const isGiven = toNumber(line.price) === 0 && toNumber(line.referPrice) !== 0
     if (changed === 'count' && !isGiven) Object.assign(line, this.page.priceForCount(line))
-    // where only the amount is known, it gives the price
-    const isUnpriced = changed === 'count' && toNumber(line.price) === 0 && toNumber(line.amount) !== 0
-    if (changed === 'amount' || isUnpriced) this.spread()
+    // an amount that only had its quantity or its price to come gives the other one
+    const other = changed === 'count' ? line.price : line.count
+    const isOpen = toNumber(line.amount) !== 0 && toNumber(other) === 0
+    if (changed === 'amount' || isOpen) this.spread()
     else line.amount = this.cost
     if (changed !== 'discount' && toNumber(line.referPrice) !== 0) {
       line.discount = discountOf(line.price, line.referPrice)

@@ -158,6 +158,12 @@ describe('the figures of a line', () => {
       gives: { count: 3, price: 9, amount: 27 },
     },
     {
+      what: 'also where the price is typed after it',
+      line: { ...none, price: 0 },
+      typed: { amount: '60', price: ['0', '5'] },
+      gives: { count: 12, price: '5', amount: 60 },
+    },
+    {
       what: 'but nothing costs nothing',
       line: { ...none, price: 0 },
       typed: { amount: '5' },
