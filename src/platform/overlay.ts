@@ -62,13 +62,13 @@ export const toastSuccess = (text: unknown, milliseconds?: number): void => toas
 export const toastFailure = (text: unknown, milliseconds?: number): void => toast(text, milliseconds, 'failure')
 
 /**
- * Gives what repeats the words that stand there now. What has just been done is looked at afterwards; where only that look
- * fails, its failure would be read as that of the deed, and who reads that does it twice.
+ * Gives what says again that something is done, if that stands there now. What has just been done is looked at afterwards;
+ * where only that look fails, its failure would be read as that of the deed, and who reads that does it twice.
  */
 export function saidNow(): () => void {
   const { toast: said, tone } = overlay
   return () => {
-    if (said) toast(said, undefined, tone)
+    if (said && tone === 'success') toastSuccess(said)
   }
 }
 

@@ -281,12 +281,16 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (refusal) toast(refusal)
     else if (await this.page.confirmEdit(line, this.operation.index)) return line
     // a price that was made to fit this quantity may not fit the next; what the refusal itself has put back stays
-    const putBack = Object.entries(line).filter(([field, value]) => value !== settled[field as LineField])
-    this.goodMsg = { ...typed, ...Object.fromEntries(putBack) }
-    Object.assign(this.held, Object.fromEntries(putBack))
-    this.markFocused()
+    const putBack = Object.fromEntries(
+      Object.entries(line).filter(([field, value]) => value !== settled[field as LineField]),
+    )
+    this.goodMsg = { ...typed, ...putBack }
+    Object.assign(this.held, putBack)
+    // who clears a figure that was refused has the one from before again
+    if (this.focusKey in putBack) this.before = putBack[this.focusKey]
+    this.replaces = true
     // the second half of a double tap would store a figure that nobody has seen yet
-    if (putBack.length > 0) moved()
+    if (Object.keys(putBack).length > 0) moved()
     return undefined
   }
 

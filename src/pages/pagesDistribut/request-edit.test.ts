@@ -3,7 +3,7 @@ import { $http, type PagedContent } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, openEditor, say, useDesk } from '@/testing/desk'
+import { answer, openEditor, openLine, say, typeInto, useDesk } from '@/testing/desk'
 import type { RequestEdit } from './request-edit'
 
 const desk = useDesk()
@@ -67,6 +67,10 @@ test('the limit stops a line on Enter; another centre takes the store, its goods
   expect(await page.confirmEdit(line, -1)).toBe(false)
   expect(overlay.toast).toBe('要货数量不能大于可配送数量！')
   await page.confirmEdit({ ...line, count: '3' }, -1)
+  // who clears the figure that was refused has the one from before again
+  const popup = openLine(page, page.tableData[0]!)
+  await typeInto(popup, 'count', '5', 'enter', '')
+  expect(await popup.changeValue('enter')).toMatchObject({ count: '3' })
 
   const pick = (id: string) =>
     Promise.all([page.selectDkRow(page.headerRows[0]!), answer(SelectMerchant, { id, name: '中心' })])
