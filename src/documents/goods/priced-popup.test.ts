@@ -73,6 +73,13 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     gives: { count: '12', price: 0 },
   })),
   {
+    what: 'an amount, a price of 0, and then how many (pagesStock/stockBookingOrder)',
+    folder: 'pagesStock/stockBookingOrder',
+    line: goods,
+    typed: [{ amount: '3', price: '0', count: '5' }],
+    gives: { count: '5', price: '0', amount: '0.00' },
+  },
+  {
     what: 'an amount of 0 for what rounding had made 0.00, and then more of them',
     typed: [{ price: '0.01', count: '0.3' }, { amount: '0' }, { count: '1000' }],
     gives: { price: 0, amount: '0.00' },

@@ -14,6 +14,8 @@ import {
 } from '@/rules/amounts'
 import { type LineField, type LineOwner, LinePopup, type PopupChoice, type PopupField } from './line-popup'
 
+const isFree = (price: unknown) => isSet(price) && toNumber(price) === 0
+
 /** The popup of a line that is bought, sold back or moved at a price: quantity, price and amount follow each other. */
 export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends LinePopup<Page> {
   /** The field that holds the quantity in the goods' small unit, where the popup has one. */
@@ -48,7 +50,12 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     if (this.smallUnit && changed === this.smallUnit) {
       line.count = fromSmallUnits(line[this.smallUnit], line.ratio)
     }
-    for (const cost of this.costs) if (changed === cost[2]) this.changePrice(cost)
+    for (const cost of this.costs) {
+      const [, price, amount] = cost
+      if (changed === amount) this.changePrice(cost)
+      // a price of 0 gives the goods away, whatever was typed for them before
+      if (changed === price) Object.assign(line, { [amount]: isFree(line[price]) ? 0 : held[amount] })
+    }
     // a quantity that was emptied counts as none; where none was ever given there is nothing more to work out
     if (line.count !== '' && !isSet(line.count)) return
     if (this.smallUnit && changed !== this.smallUnit) line[this.smallUnit] = smallUnits(line.count, line.ratio)
