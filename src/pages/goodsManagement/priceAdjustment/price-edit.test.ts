@@ -317,6 +317,21 @@ test('whoever else gets prices that were looked up for one is asked about, whate
   expect(await choose({ hasAll: false })).toBe(true)
 })
 
+test.each<[string, GoodsLine, boolean]>([
+  ['retailPriceAdjust', {}, false],
+  ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE' }, true],
+  ['wxPrice', { wxPrice: undefined }, false],
+])('%s: who has typed the price of goods with %o is asked about other organisations: %s', async (kind, more, asks) => {
+  const page = await open(kind)
+  const popup = await priced(page, { ...(await lookUp(page.voucherType)), ...more })
+  await typeInto(popup, page.lineFields[0]!, '9', 'enter')
+  const applied = page.apply({ header: { hasAll: false, merchants: [{ id: '111' }] as OrganisationRow[] } })
+  await Promise.resolve()
+  expect(dialogs).toHaveLength(asks ? 1 : 0)
+  if (asks) await say(true)
+  await applied
+})
+
 test('deduction rates: organisations without a date, their codes find the lines, a saved rate is final', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange')
   await page.init()

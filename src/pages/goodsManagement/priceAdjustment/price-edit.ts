@@ -19,7 +19,7 @@ import { toastFailure } from '@/platform/overlay'
 import { isMissing, sameFigure } from '@/rules/amounts'
 import { plainZeros } from '@/rules/goods-prices'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
-import { type Adjusted, former, modes } from './adjusted'
+import { type Adjusted, former, isByRate, modes } from './adjusted'
 import { PricePopup, type PriceRow } from './price-popup'
 
 const [atOnce, later] = modes
@@ -196,11 +196,11 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected whose({ hasAll, merchants = [] }: VoucherHeader): readonly string[] {
     return hasAll ? [''] : merchants.map(({ merchantId, id }) => idKey(merchantId ?? id)).sort()
   }
-  /** Whether a line has a price or rate that nobody is known to have changed. */
+  /** Whether a line has a price that nobody has changed, or a rate, where its supplier lives by that. */
   private keepsValue(line: GoodsLine): boolean {
-    return this.lineFields.some(field => {
-      const old = line[former(field as Adjusted)]
-      return isMissing(old) || sameFigure(line[field], old)
+    return (this.lineFields as readonly Adjusted[]).some(field => {
+      const counts = isByRate(line) || !this.capped.includes(field)
+      return counts && (isMissing(line[field]) || sameFigure(line[field], line[former(field)]))
     })
   }
   /** What nobody has changed is still that of whom the goods was looked up for, and would go out to others, too. */

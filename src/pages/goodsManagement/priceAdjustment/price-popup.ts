@@ -9,7 +9,7 @@ import {
   type PopupField,
 } from '@/documents/goods/line-popup'
 import { isMissing } from '@/rules/amounts'
-import { type Adjusted, former, priceFigure } from './adjusted'
+import { type Adjusted, former, isByRate, priceFigure } from './adjusted'
 
 /** What the popup needs of the screen whose lines it prices. */
 export interface PriceOwner extends LineOwner {
@@ -134,10 +134,8 @@ export class PricePopup extends LinePopup<PriceOwner> {
   /** Rates are those of a goods of its own, in more than one organisation or where its supplier lives by them. */
   get showsRates(): boolean {
     const { hasAll, merchants = [] } = this.page.form
-    const { smallGoodsId, sellWay } = this.goodMsg
-    if (toNumber(smallGoodsId) !== 0) return false
-    const byRate = ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(keyOf(sellWay))
-    return Boolean(hasAll) || merchants.length > 1 || (merchants.length === 1 && byRate)
+    if (toNumber(this.goodMsg.smallGoodsId) !== 0) return false
+    return Boolean(hasAll) || merchants.length > 1 || (merchants.length === 1 && isByRate(this.goodMsg))
   }
 
   /** What a price earns says what the goods costs. */
