@@ -264,7 +264,7 @@ export interface GoodsLine
   adjustCount?: Numeric
   totalCount?: Numeric
   price?: Numeric
-  /** The price from before a batch has brought its own; null once another one was typed beside that. */
+  /** The price from before a batch has brought its own; null once the user has typed one. */
   ownPrice?: Numeric
   amount?: Numeric
   /** What a mall has really charged for the line, and for one of it. */

@@ -91,7 +91,7 @@ test('each price of a line is hidden by its own kind', async () => {
   expect([1, 3].map(deliveryMode => page.lineFigures({ ...byCentre, deliveryMode })[1])).toEqual(['7351.0000', '--'])
 })
 
-test('a centre’s price doesn’t show as a supplier’s once the store buys by itself', async () => {
+test('a centre’s price doesn’t show as a supplier’s once the store buys by itself, and isn’t lost by that', async () => {
   hide('DELIVERY_PRICE')
   const page = await openEditor('pagesStock/stockBookingSumOrder')
   const item = { ...line, deliveryMode: 3, goodsDeliveryMode: 1, supplierId: '2001', supplierName: '云岭食品' }
@@ -102,6 +102,10 @@ test('a centre’s price doesn’t show as a supplier’s once the store buys by
   expect(popup.figures.map(({ key, show }) => show(popup.goodMsg[key])).slice(1, 3)).toEqual(['0.0000', '0.00'])
   await popup.changeValue('enter')
   expect(overlay.toast).toBe('请选择供应商')
+  // who thinks better of it has the centre's again
+  await Promise.all([popup.choose(mode), answer(SelectCustomer, { value: '0' })])
+  await popup.changeValue('enter')
+  expect(page.tableData).toMatchObject([{ goodsDeliveryMode: 1, price: item.price, supplierName: '云岭食品' }])
 })
 
 test('what a centre adds to its costs tells them beside a delivery price', async () => {

@@ -193,9 +193,16 @@ test('with a batch goes what it has brought: its date, and its price, but not on
   await Promise.all([free.choose(pick), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 5 })])
   await typeInto(free, 'amount', '0')
   await typeInto(free, 'count', '1', '12')
-  expect(free.goodMsg).toMatchObject({ price: 0, amount: '0.00' })
+  expect(free.goodMsg).toMatchObject({ price: 0, amount: '0' })
   page.tableData = [free.goodMsg]
   expect(linesMoved(page, '1113', '1111')).toMatchObject([{ price: 0 }])
+  // who chooses one after he has typed an amount gets its cost
+  const later = openLine(page, { ...goods, ratio: 1 })
+  await typeInto(later, 'amount', '60')
+  const other = later.choices().find(choice => choice.pick)!
+  await Promise.all([later.choose(other), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 3 })])
+  await typeInto(later, 'count', '10')
+  expect(later.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
   // a sale at what its batch has cost keeps its price
   const sale = { ...lines[0]!, ownPrice: 5 }
   const { batchNo, ...bare } = sale

@@ -132,10 +132,6 @@ export class Batches {
     if (ownPrice === null) return false
     return (ownPrice !== undefined && toNumber(price) > 0) || isBatchPrice(line, this.holder.placeOf(line).side)
   }
-  /** What `ownPrice` says from now on of a line whose price was typed: beside a batch, that it isn't what that has cost. */
-  typed(line: GoodsLine): null | undefined {
-    return this.of(line, 'batchNo') ? null : undefined
-  }
   /** What the batch of a line has cost, where that is the line's price. */
   cost(line: GoodsLine): Numeric {
     const counts = this.of(line, 'batchNo') && !this.terms.keepsPrice && this.isPriced(line)
@@ -197,8 +193,8 @@ export class Batches {
     return this.exceeds(line) ? this.terms.limit?.popup : undefined
   }
 
-  /** `taken` follows once the line has another one. */
-  choices(line: GoodsLine, taken: () => void): PopupChoice[] {
+  /** `priced` follows once a batch has brought its price. */
+  choices(line: GoodsLine, priced: () => void): PopupChoice[] {
     if (!this.has(line)) return []
     return [
       { label: '批次库存', text: ifKnown(this.of(line, 'batchStockCount'), money) },
@@ -209,9 +205,9 @@ export class Batches {
         must: this.must,
         pick: async () => {
           const ownPrice = this.isPriced(line) ? line.ownPrice : (line.price ?? undefined)
-          if (!(await this.pick(line))) return
-          taken()
-          if (!this.terms.keepsPrice) line.ownPrice = ownPrice
+          if (!(await this.pick(line)) || this.terms.keepsPrice) return
+          priced()
+          line.ownPrice = ownPrice
         },
       },
     ]

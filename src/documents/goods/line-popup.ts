@@ -6,7 +6,7 @@ import { type GoodsLine, keyOf, type LineOperation, type VoucherSettings } from 
 import { moved, toast } from '@/platform/overlay'
 import { keysKnown } from '@/platform/own-keys'
 import { parseJson } from '@/platform/storage'
-import { isMissing, isSet, sameFigure } from '@/rules/amounts'
+import { isMissing, isSet } from '@/rules/amounts'
 import type { Batches } from './batches'
 
 export type LineField = keyof GoodsLine
@@ -107,11 +107,16 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   focusKey: LineField | '' = ''
   /** The next key replaces what the focused field holds. */
   private replaces = false
-  /** What the focused field held before: it comes back when the field is left empty. */
-  protected before: unknown = ''
-  /** The line as it was when the focused field got the keys: where each key works other figures out anew, it begins there. */
+  /** What the focused field holds again if it is left empty. */
+  protected fallback: unknown = ''
+  /** The line without what the focused field says, and all that has changed with that. */
   protected held: GoodsLine = {}
-  private pressed = false
+  private followed: readonly LineField[] = []
+  /** The figures that the user has said here, and those that he had said before he came to the focused field. */
+  protected said: readonly LineField[] = []
+  private saidBefore: readonly LineField[] = []
+  /** A key came before any figure had the focus: Enter would keep the old one unseen. */
+  isLost = false
 
   constructor(
     protected readonly page: Page,
@@ -145,9 +150,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   get marked(): boolean {
     return this.replaces && this.focusKey !== '' && isSet(this.goodMsg[this.focusKey])
   }
+  private get focused(): PopupField | undefined {
+    return this.fields().find(({ key }) => key === this.focusKey)
+  }
   /** Whether the focused field takes no decimal point. */
   get whole(): boolean {
-    return Boolean(this.fields().find(({ key }) => key === this.focusKey)?.whole)
+    return Boolean(this.focused?.whole)
   }
   /** The keypad's text for the focused field. */
   get typing(): string {
@@ -159,11 +167,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (field.key !== this.focusKey) {
       this.leave()
       this.focusKey = field.key
-      this.pressed = false
-      this.before = this.goodMsg[field.key]
-      this.held = { ...this.goodMsg }
-    } else if (isSet(this.goodMsg[field.key])) this.before = this.goodMsg[field.key]
-    this.replaces = true
+      this.isLost = false
+      this.hold()
+    } else if (isSet(this.goodMsg[field.key])) this.markFocused()
   }
 
   /** The quantity, or what leads in its place, takes the keypad at once. */
@@ -173,31 +179,33 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (first) this.bindFocus(first)
   }
 
-  private write(value: unknown): void {
-    Object.assign(this.goodMsg, { [this.focusKey]: value })
+  /** Writes into the focused field. What follows from it is worked out anew, unless the value says nothing. */
+  private write(value: unknown, says = value !== ''): void {
+    const { goodMsg: line, focusKey } = this
+    if (!focusKey) return
+    for (const field of this.followed) Object.assign(line, { [field]: this.held[field] })
+    this.held = { ...line }
+    this.said = this.saidBefore
+    Object.assign(line, { [focusKey]: value })
+    if (says) {
+      this.said = [...this.said, focusKey]
+      this.recompute(focusKey)
+    }
+    this.followed = (Object.keys(line) as LineField[]).filter(field => line[field] !== this.held[field])
   }
 
   /** Another field takes the keypad. */
   protected leave(): void {
-    const field = this.figures.find(field => field.key === this.focusKey)
-    if (this.emptyIsNone && this.pressed && field?.counts) this.before = 0
+    if (this.emptyIsNone && this.focused?.counts) this.fallback = 0
     this.restore()
   }
 
-  /** The figures that follow from one another. */
-  protected get linked(): readonly LineField[] {
-    return []
-  }
-  /** Puts back what the focused field held, if it was left empty: nothing was typed, and what follows from it is as it was, too. */
+  /** A focused field that was left empty gets its fallback. Nothing follows from one that it held anyway. */
   protected restore(): void {
-    const { goodMsg: line, held, focusKey, before } = this
-    if (!focusKey || isSet(line[focusKey])) return
-    this.write(before || 0)
-    // a field that was only tapped has changed nothing: an amount typed before stays
-    if (this.pressed) this.recompute(focusKey)
-    if (before !== held[focusKey]) return
-    const changed = this.linked.filter(figure => toNumber(held[figure]) && !sameFigure(line[figure], held[figure]))
-    for (const figure of changed) Object.assign(line, { [figure]: held[figure] })
+    const { focusKey, held } = this
+    if (!focusKey || isSet(this.goodMsg[focusKey])) return
+    const value = this.fallback || 0
+    this.write(value, value !== (held[focusKey] || 0))
   }
 
   /** Gives what brings the popup's figures back to this moment. A line that is being handed back stays so. */
@@ -206,20 +214,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return () => void Object.assign(this, now, { ending: this.ending })
   }
 
-  /** Whether something was typed before a figure had the focus: Enter would keep the old one unseen. */
-  get isLost(): boolean {
-    return this.pressed && !this.focusKey && this.figures.some(({ typed }) => typed)
-  }
-
   /** Takes a key of the keypad. */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
     if (text === 'enter') return this.enter()
-    this.pressed = true
-    if (this.focusKey) {
-      this.replaces = false
-      this.write(text)
-      this.recompute(this.focusKey)
-    }
+    if (!this.focusKey) this.isLost = this.figures.some(({ typed }) => typed)
+    this.replaces = false
+    this.write(text)
     return undefined
   }
 
@@ -232,8 +232,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   agree(): void {
     this.restore()
     this.settle()
-    this.held = { ...this.goodMsg }
-    this.markFocused()
+    this.said = []
+    this.hold()
   }
 
   /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */
@@ -245,8 +245,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return asked && toNumber(this.goodMsg.qualityPeriod) > 0
   }
 
-  /** What keeps the popup from ending. */
-  protected refusal(): string | undefined {
+  /** What keeps the popup from ending. `typed` is the line before its figures were brought into agreement. */
+  protected refusal(_typed?: GoodsLine): string | undefined {
     return this.mustDate && !this.goodMsg.productTime ? '请选择生产日期' : this.page.batches?.refuse(this.goodMsg)
   }
 
@@ -275,8 +275,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     const typed = { ...unseen.goodMsg }
     unseen.settle()
     const settled = { ...unseen.goodMsg }
-    unseen.pressed = false
-    const refusal = unseen.refusal()
+    const refusal = unseen.refusal(typed)
     const line = { ...unseen.goodMsg }
     if (refusal) toast(refusal)
     else if (await this.page.confirmEdit(line, this.operation.index)) return line
@@ -285,12 +284,11 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
       Object.entries(line).filter(([field, value]) => value !== settled[field as LineField]),
     )
     this.goodMsg = { ...typed, ...putBack }
-    Object.assign(this.held, putBack)
-    // who clears a figure that was refused has the one from before again
-    if (this.focusKey in putBack) this.before = putBack[this.focusKey]
     this.replaces = true
+    if (Object.keys(putBack).length === 0) return undefined
+    this.hold()
     // the second half of a double tap would store a figure that nobody has seen yet
-    if (Object.keys(putBack).length > 0) moved()
+    moved()
     return undefined
   }
 
@@ -299,23 +297,28 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     this.restore()
     this.markFocused()
   }
+  /** What a figure says is worked out from others by now. */
+  protected unsay(figure: LineField): void {
+    this.said = this.said.filter(said => said !== figure)
+  }
+  /** From now on this is how the line was. */
+  private hold(): void {
+    this.held = { ...this.goodMsg }
+    this.followed = []
+    this.saidBefore = this.said
+    this.markFocused()
+  }
   /** The next key replaces what the focused field holds now; left empty, it has that again. */
   private markFocused(): void {
-    if (this.focusKey) this.before = this.goodMsg[this.focusKey]
+    if (this.focusKey) this.fallback = this.goodMsg[this.focusKey]
     this.replaces = true
   }
 
-  /**
-   * Lets the user choose. What a choice brings counts as if it had always stood there: 4.5 typed over a supplier's 4.20 is
-   * no 4.245.
-   */
+  /** Lets the user choose. What a choice brings counts as if it had always stood there. */
   async choose({ pick }: PopupChoice): Promise<void> {
     this.turnAway()
-    const line = { ...this.goodMsg }
     await pick?.()
-    const brought = Object.entries(this.goodMsg).filter(([field, value]) => value !== line[field as LineField])
-    Object.assign(this.held, Object.fromEntries(brought))
-    this.markFocused()
+    this.hold()
   }
 
   choices(): PopupChoice[] {

@@ -50,12 +50,17 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
   {
     what: 'nothing, and then more of them',
     typed: [{ amount: '0', count: '12' }],
-    gives: { price: 0, amount: '0.00' },
+    gives: { price: 0, amount: '0' },
   },
   {
-    what: 'an amount for goods that had no price, and then more of them',
+    what: 'an amount, and then how many they really are',
+    typed: [{ amount: '10', count: ['3', '4'] }],
+    gives: { price: '2.5000', amount: '10' },
+  },
+  {
+    what: 'an amount for goods that had no price, and later more of them',
     line: { ...two, price: 0, amount: 0 },
-    typed: [{ amount: '10', count: '4' }],
+    typed: [{ amount: '10' }, { price: '5' }, { count: '4' }],
     gives: { price: '5.0000', amount: '20.00' },
   },
   ...['pagesStock/stockInOrder', 'delivery/directTransfer', 'wholeaseManagement/salesOrder'].map(folder => ({
@@ -72,6 +77,25 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     typed: [{ amount: '0', count: '12' }],
     gives: { count: '12', price: 0 },
   })),
+  ...['pagesStock/stockBookingOrder', 'stockManagament/initializationOrders'].map(folder => ({
+    what: `a price into the amount, then where it belongs, and then how many (${folder})`,
+    folder,
+    line: { ...goods, purchasePrice: 5, stockCost: 5 },
+    typed: [{ amount: '5', price: '5', count: '10' }],
+    gives: { price: '5.0000', amount: '50.00' },
+  })),
+  {
+    what: 'an amount, the price that it gives, and then how many (wholeaseManagement/salesOrder)',
+    folder: 'wholeaseManagement/salesOrder',
+    typed: [{ amount: '10', price: '5', count: '12' }],
+    gives: { price: '5', amount: 60 },
+  },
+  {
+    what: 'an amount, no price, and then how many',
+    line: goods,
+    typed: [{ amount: '60', price: ['7', ''], count: '12' }],
+    gives: { price: '5.0000', amount: '60' },
+  },
   {
     what: 'an amount, a price of 0, and then how many (pagesStock/stockBookingOrder)',
     folder: 'pagesStock/stockBookingOrder',
@@ -82,7 +106,7 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
   {
     what: 'an amount of 0 for what rounding had made 0.00, and then more of them',
     typed: [{ price: '0.01', count: '0.3' }, { amount: '0' }, { count: '1000' }],
-    gives: { price: 0, amount: '0.00' },
+    gives: { price: 0, amount: '0' },
   },
   {
     what: 'nothing into an amount of 0 (wholeaseManagement/salesOrder)',

@@ -7,14 +7,11 @@ import {
   type Cost,
   costOf,
   fromSmallUnits,
-  isMissing,
   isSet,
   sameFigure,
   smallUnits,
 } from '@/rules/amounts'
-import { type LineField, type LineOwner, LinePopup, type PopupChoice, type PopupField } from './line-popup'
-
-const isFree = (price: unknown) => isSet(price) && toNumber(price) === 0
+import { type LineField, type LineOwner, LinePopup, type PopupField } from './line-popup'
 
 /** The popup of a line that is bought, sold back or moved at a price: quantity, price and amount follow each other. */
 export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends LinePopup<Page> {
@@ -28,11 +25,6 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   protected get costs(): readonly Cost[] {
     return [['count', 'price', 'amount']]
   }
-  protected override get linked() {
-    return this.costs.flat()
-  }
-  /** Whether a typed amount shows its price at once, and not only on Enter. */
-  protected readonly pricesAtOnce: boolean = false
   override readonly agrees: boolean = true
 
   /** An amount of 0 that the line comes with says nothing of its price: the number 0 is none. One that is typed is a text. */
@@ -43,72 +35,52 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
 
   protected override recompute(changed: LineField): void {
-    const { goodMsg: line, held } = this
-    if (changed === 'price' || changed === 'amount') {
-      line.ownPrice = sameFigure(line[changed], held[changed]) ? held.ownPrice : this.page.batches?.typed(line)
-    }
-    if (this.smallUnit && changed === this.smallUnit) {
-      line.count = fromSmallUnits(line[this.smallUnit], line.ratio)
-    }
-    for (const cost of this.costs) {
-      const [, price, amount] = cost
-      if (changed === amount) this.changePrice(cost)
-      // a price of 0 gives the goods away, whatever was typed for them before
-      if (changed === price) Object.assign(line, { [amount]: isFree(line[price]) ? 0 : held[amount] })
-    }
-    // a quantity that was emptied counts as none; where none was ever given there is nothing more to work out
-    if (line.count !== '' && !isSet(line.count)) return
-    if (this.smallUnit && changed !== this.smallUnit) line[this.smallUnit] = smallUnits(line.count, line.ratio)
-    this.changeAmount(changed)
+    const { goodMsg: line, held, smallUnit } = this
+    const counts = changed === 'count' || changed === smallUnit
+    if (changed === smallUnit) line.count = fromSmallUnits(line[smallUnit], line.ratio)
+    else if (counts && smallUnit) line[smallUnit] = smallUnits(line.count, line.ratio)
+    // the cents of one quantity make another price of what a batch has cost: the next one begins with that again
+    if (counts) line.price = this.page.batches?.cost(held) ?? line.price
+    if (changed === 'price' || changed === 'amount') line.ownPrice = null
+    for (const cost of this.costs) if (counts || cost.includes(changed)) this.follow(cost, changed, counts)
   }
 
-  /** What was typed before a choice belongs together with what that brings. */
-  override async choose(choice: PopupChoice): Promise<void> {
-    await super.choose(choice)
-    this.held = { ...this.goodMsg }
+  /** So many cost their price. An amount that was typed is what all of it costs, however many, until a price comes after it. */
+  private follow(cost: Cost, changed: LineField, counts: boolean): void {
+    const line = this.goodMsg
+    const [count, price, amount] = cost
+    const isPaid = counts && toNumber(line[count]) > 0 && this.said.includes(amount)
+    if (changed === amount || isPaid) this.spread(cost)
+    else {
+      this.unsay(amount)
+      // where no quantity was ever given there is nothing to work out, but that free goods are free
+      const isWorth = counts || isSet(line[count]) || toNumber(line[price]) === 0
+      if (isWorth) Object.assign(line, { [amount]: this.worth(cost) })
+    }
   }
 
   /** What the line costs now, in cents. */
-  protected worth(cost: Cost): string {
+  protected worth(cost?: Cost): string {
     return costOf(this.goodMsg, this.operation.item, cost).toFixed(2)
   }
 
   /** An amount that a load has left out is there once it is tapped: what is put back is no 0. */
   override bindFocus(field: PopupField): void {
-    const line = this.goodMsg
     const cost = this.costs.find(([, , amount]) => amount === field.key)
-    const isLeftOut = cost && field.key !== this.focusKey && isMissing(line[field.key])
-    if (isLeftOut) Object.assign(line, { [field.key]: this.worth(cost) })
+    if (cost && field.key !== this.focusKey) {
+      Object.assign(this.goodMsg, { [field.key]: this.goodMsg[field.key] ?? this.worth(cost) })
+    }
     super.bindFocus(field)
   }
 
-  /** An amount follows its quantity and its price; no other figure touches it. */
-  private changeAmount(changed: LineField): void {
-    const { goodMsg: line, held } = this
-    const counts = changed === 'count' || changed === this.smallUnit
-    // the cents of one quantity make another price of what a batch has cost: the next one begins with that again
-    if (counts) line.price = this.page.batches?.cost(held) ?? line.price
-    for (const cost of this.costs) {
-      const [, price, amount] = cost
-      // what only has an amount by now gets its price from that
-      const isOpen = counts && toNumber(held[price]) === 0 && toNumber(line[amount]) > 0
-      if (isOpen) this.changePrice(cost)
-      else if (counts || changed === price) Object.assign(line, { [amount]: this.worth(cost) })
-    }
-  }
-
-  /** The price that an amount gives. The one from before comes back with what it makes. */
-  private changePrice(cost: Cost): void {
-    const { goodMsg: line, held, decimals } = this
+  /** The price that an amount gives: free goods are free, however many. */
+  private spread(cost: Cost): void {
+    const { goodMsg: line, decimals } = this
     const [count, price, amount] = cost
-    Object.assign(line, { [price]: held[price] })
-    if (!isSet(line[amount])) return
-    // free goods are free, however many
     if (toNumber(line[amount]) === 0) Object.assign(line, { [price]: 0 })
-    if (toNumber(line[amount]) === 0 || toNumber(line[count]) <= 0 || money(line[amount]) === this.worth(cost)) return
-    // a quantity that is typed before Enter may go by the old price, where there is one
-    const tells = this.pricesAtOnce || toNumber(line[price]) === 0
-    if (tells) Object.assign(line, { [price]: $calculate.chu(line[amount], line[count]).toFixed(decimals) })
+    else if (toNumber(line[count]) > 0 && money(line[amount]) !== this.worth(cost)) {
+      Object.assign(line, { [price]: $calculate.chu(line[amount], line[count]).toFixed(decimals) })
+    }
   }
 
   override settle(): void {

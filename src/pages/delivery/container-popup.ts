@@ -3,8 +3,8 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { type LineField, type LineOwner, LinePopup, type PopupField } from '@/documents/goods/line-popup'
 import { toast } from '@/platform/overlay'
-import { costOf } from '@/rules/amounts'
-import { isWeighed } from '@/rules/weights'
+import { type Cost, costOf } from '@/rules/amounts'
+import { isWeighed, kilogramsIn } from '@/rules/weights'
 
 /** What is known of goods that are bought by the container; `ratio` is how much of them each one holds. */
 type Figure =
@@ -19,19 +19,12 @@ const EMPTY = '皮重不能大于等于毛重'
  */
 export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<Page> {
   abstract readonly names: Readonly<Record<Figure, LineField>>
-  protected override get linked() {
-    return Object.values(this.names)
-  }
   override readonly emptyIsNone = false
   /** So many decimals has a price that is worked out. */
   readonly priceDecimals: number = 2
 
   protected raw(figure: Figure): unknown {
     return this.goodMsg[this.names[figure]]
-  }
-  /** What it was when the focused figure got the keys: each key works the money out anew, whatever the last one made of it. */
-  protected was(figure: Figure): unknown {
-    return this.held[this.names[figure]]
   }
   protected value(figure: Figure): number {
     return toNumber(this.raw(figure))
@@ -44,14 +37,20 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     if (!Number.isNaN(value)) this.put(figure, rounded(value, decimals).toFixed(decimals))
   }
 
+  /** What the line's unit weighs in the goods' own: 0.5 for 斤 of goods in kg; nothing where either counts pieces. */
+  private get weightUnit(): number | undefined {
+    const [taken, own] = [this.goodMsg.purchaseUnit, this.goodMsg.unit].map(kilogramsIn)
+    return taken && own && $calculate.chu(taken, own)
+  }
   /** Goods by themselves, in no container. */
   protected get isLoose(): boolean {
     const { purchaseUnit, unit } = this.goodMsg
-    return !purchaseUnit || purchaseUnit === unit
+    return !purchaseUnit || purchaseUnit === unit || this.weightUnit !== undefined
   }
   /** What one holds, and weighs, until somebody says it: goods by themselves 1 of their unit, a container on the scales nothing. */
   protected get unsaid(): number {
-    return isWeighed(this.goodMsg) && !this.isLoose ? 0 : 1
+    if (!isWeighed(this.goodMsg)) return 1
+    return this.isLoose ? (this.weightUnit ?? 1) : 0
   }
 
   private isWeight(key: string): boolean {
@@ -88,43 +87,38 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
 
   protected override recompute(changed: LineField): void {
     const { names } = this
-    // what was emptied may get its old value back
-    if (this.goodMsg[changed] === '') return
     if (changed === names.unitCount) this.changeCount()
-    if (changed === names.unitPrice) this.work('amount', this.cost)
+    if (changed === names.unitPrice) this.changePrice()
     if (changed === names.amount) this.changeAmount()
     if (this.isWeight(changed)) this.weigh()
     this.derive(changed)
   }
 
-  /** Whether a line that is worth something stays so, whatever its count. */
-  protected get keepsAmount(): boolean {
-    return false
-  }
-
-  /** More or fewer containers cost more or less; what only has an amount by now gets its price from that. */
+  /** So many cost their price; an amount that was typed is what all of them cost, until a price comes after it. */
   private changeCount(): void {
-    const [unitPrice, amount] = [this.was('unitPrice'), this.was('amount')]
-    const count = this.value('unitCount')
-    const hasPrice = toNumber(unitPrice) > 0
-    this.put('unitPrice', unitPrice)
-    this.put('amount', amount)
-    if (count && toNumber(amount) && (this.keepsAmount || !hasPrice)) {
-      if (!this.blind) this.work('unitPrice', $calculate.chu(amount, count), this.priceDecimals)
-    } else this.work('amount', this.cost)
+    if (this.value('unitCount') && this.said.includes(this.names.amount)) this.spread()
+    else this.changePrice()
+  }
+  private changePrice(): void {
+    this.unsay(this.names.amount)
+    this.work('amount', this.cost)
   }
 
+  private get costFields(): Cost {
+    return [this.names.unitCount, this.names.unitPrice, this.names.amount]
+  }
   /** What so many containers cost. */
   protected get cost(): number {
-    const { unitCount, unitPrice, amount } = this.names
-    return costOf(this.goodMsg, this.operation.item, [unitCount, unitPrice, amount])
+    return costOf(this.goodMsg, this.operation.item, this.costFields)
   }
 
   /** An amount gives the price; until there is a count the one from before stays, unless the goods are free. */
-  protected changeAmount(): void {
-    this.put('unitPrice', this.was('unitPrice'))
+  private spread(): void {
     const price = this.value('amount') && $calculate.chu(this.raw('amount'), this.raw('unitCount'))
     this.work('unitPrice', price, this.priceDecimals)
+  }
+  protected changeAmount(): void {
+    this.spread()
   }
 
   protected weigh(): void {
@@ -147,11 +141,13 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
   protected derive(changed?: LineField, decimals = 2): void {
     this.work('count', $calculate.cheng(this.raw('unitCount'), this.raw('ratio')), decimals)
     this.weighAll(decimals)
-    // an amount that rounding made nothing says nothing of the price
-    const tells = this.value('amount') || !this.value('unitPrice') || changed === this.names.amount
-    if (tells && !this.keepsPrice) {
-      const price = $calculate.chu(this.raw('amount'), this.raw('count'))
-      this.work('price', price, Math.max(decimals, this.priceDecimals))
-    }
+    if (this.keepsPrice) return
+    const { unitPrice, amount } = this.names
+    const tellPrice = (worth: Figure, of: Figure) =>
+      this.work('price', $calculate.chu(this.raw(worth), this.raw(of)), Math.max(decimals, this.priceDecimals))
+    // until there is a count, what one costs tells the price; an amount that rounding made nothing never does
+    if (!this.value('count')) {
+      if (changed === unitPrice || changed === amount) tellPrice('unitPrice', 'ratio')
+    } else if (changed === amount || this.value('amount') || !this.value('unitPrice')) tellPrice('amount', 'count')
   }
 }

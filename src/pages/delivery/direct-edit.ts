@@ -180,7 +180,6 @@ class DirectLine extends PricedPopup<DirectEdit> {
     return this.page.batches?.refuse(this.goodMsg) ?? super.refusal()
   }
 
-  protected override readonly pricesAtOnce = true
   private readonly isCode = this.goodMsg.goodsType === 'CODE'
   protected override recompute(changed: LineField) {
     if (!this.isCode || changed !== 'amount') super.recompute(changed)
@@ -191,6 +190,6 @@ class DirectLine extends PricedPopup<DirectEdit> {
     if (!this.isCode || this.focusKey !== 'amount' || sameFigure(this.goodMsg.amount, this.held.amount)) return
     this.goodMsg.amount = 0
     // nor does a second Enter bring the old one back
-    this.before = 0
+    this.fallback = 0
   }
 }

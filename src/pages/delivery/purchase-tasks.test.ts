@@ -76,10 +76,10 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { unitPrice: '12.00', amount: '36.00', price: '2.00' },
   ],
   [
-    'a later count keeps what was paid, whatever was typed in between',
+    'a later count costs as much each, whatever was typed in between',
     { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
     { unitCount: ['0', '', '1', '15'] },
-    { unitPrice: '8.00', amount: 120, count: '90.00', price: '1.33' },
+    { unitPrice: 12, amount: '180.00', count: '90.00', price: '2.00' },
   ],
   [
     'nothing bought costs nothing, at the same price',
@@ -91,7 +91,7 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     'an emptied count comes back with all that hangs on it',
     { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
     { unitCount: ['5', ''] },
-    { unitCount: 10, unitPrice: '12.00', amount: 120, count: '60.00' },
+    { unitCount: 10, unitPrice: 12, amount: 120, count: 60 },
   ],
   [
     'an amount typed before the count gives the price',
@@ -118,10 +118,10 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { unitPrice: '30.00', amount: '60.00', price: '3.00' },
   ],
   [
-    'nor does an amount keep it from that before there is a count',
-    { ...weighed, purchaseUnit: '斤', price: 3 },
-    { amount: '90', unitCount: '2', grossWeight: '10' },
-    { unitPrice: '30.00', amount: '60.00', price: '3.00' },
+    'what all of them cost, before how many and how heavy they are',
+    { ...weighed, price: 3 },
+    { amount: '90', grossWeight: '10', unitCount: '2', tareWeight: '1' },
+    { unitPrice: '45.00', amount: '90', price: '5.00' },
   ],
   [
     'nor does a price that was typed and taken back',
@@ -129,22 +129,30 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { unitPrice: ['2', ''], unitCount: '2', grossWeight: '10' },
     { unitPrice: '30.00', amount: '60.00', price: '3.00' },
   ],
-  ...[counted, { ...weighed, purchaseUnit: '斤' }].map((goods): [string, GoodsLine, Typed, GoodsLine] => [
-    `nothing is paid for ${goods.name}, however many`,
+  ...[counted, weighed, { ...weighed, purchaseUnit: '斤' }].map((goods): [string, GoodsLine, Typed, GoodsLine] => [
+    `nothing is paid for ${goods.name} by the ${goods.purchaseUnit}, however many`,
     { ...goods, price: 2 },
     { amount: '0', unitCount: ['1', '12'], grossWeight: '10' },
-    { unitPrice: '0.00', amount: '0.00', price: '0.00' },
+    { unitPrice: '0.00', amount: '0', price: '0.00' },
   ]),
+  ['what one costs, before anybody says how many', { ...counted, price: 2 }, { unitPrice: '9' }, { price: '1.50' }],
+  ['nothing, before anybody says how many', { ...counted, price: 2 }, { amount: '0' }, { price: '0.00' }],
+  [
+    'how many, in another unit of weight than that of the goods',
+    { ...weighed, unit: 'kg', purchaseUnit: '斤', price: 3 },
+    { unitCount: '20' },
+    { count: '10.00', amount: '30.00' },
+  ],
   [
     'an amount that begins with a 0 gives nothing away',
     { ...weighed, purchaseUnit: '斤', price: 2 },
     { amount: ['0', '0.', '0.5'], unitCount: '3', grossWeight: '10' },
-    { unitPrice: '20.00', amount: '60.00', price: '2.00' },
+    { unitPrice: '0.17', amount: '0.5', price: '0.02' },
   ],
   [
-    'a price that the buyer has typed stays',
+    'a price that the buyer has typed stays, though he takes back another figure',
     { ...weighed, purchaseUnit: '斤', price: 3 },
-    { unitPrice: '25', unitCount: '2', grossWeight: '10' },
+    { unitPrice: '25', unitCount: '2', amount: ['5', ''], grossWeight: '10' },
     { unitPrice: '25', amount: '50.00', price: '2.50' },
   ],
   [
@@ -172,11 +180,29 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
   expect(line).toMatchObject(result)
 })
 
+test('a count that is put right costs its price; goods that are free stay so, however many are bought later', async () => {
+  const page = await begun()
+  const item = { ...counted, unitPrice: 12, price: 2 }
+  page.tableData = [item]
+  await enterLine(page, item, { unitCount: '7' }, { unitPrice: '10' }, { unitCount: '1' })
+  expect(page.tableData).toMatchObject([{ unitPrice: '10', amount: '10.00' }])
+  page.tableData = [item]
+  await enterLine(page, item, { amount: '0' })
+  await enterLine(page, page.tableData[0]!, { unitCount: '5' })
+  expect(page.tableData).toMatchObject([{ unitPrice: '0.00', amount: '0.00' }])
+})
+
 test('goods that were not asked for keep the price of their container, whatever their count', async () => {
   const page = await begun()
   const catalogued = { name: '饼干', no: '7', unit: '盒', ratio: 6, purchasePrice: 12 }
   const { line } = await enterLine(page, catalogued, { unitCount: '2' }, { unitPrice: '10' }, { unitCount: '3' })
   expect(line).toMatchObject({ unitPrice: '10', amount: '30.00', count: '18.00', price: '1.67' })
+  // an amount that was taken back gives nothing away, whatever is said next
+  const taken = openLine<PurchaseTaskLine>(page, catalogued)
+  await typeInto(taken, 'amount', '5', '')
+  taken.turnAway()
+  await typeInto(taken, 'unitCount', '2')
+  expect(await taken.changeValue('enter')).toMatchObject({ unitPrice: 12, amount: '24.00' })
   void page.toControl({ item: { ...catalogued, unit: 'kg', goodsType: 'WEIGH' }, type: 'add', index: -1 })
   const { popup } = (await shown(ControlGood)).props as { popup: PurchaseTaskLine }
   expect(popup.figures.map(({ label }) => label)).toContain('每（kg）毛重')
@@ -212,6 +238,7 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
     }
   }
   const unknown = openLine<PurchaseTaskLine>(page, loose)
+  await typeInto(unknown, 'tareWeight', '2')
   await pick(unknown, null)
   await typeInto(unknown, 'unitCount', '2')
   expect([await unknown.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不能大于等于毛重'])
@@ -612,6 +639,15 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { confirmAmount: ['1', '10', '100'] },
     { confirmUnitCount: '5.00' },
   ],
+  ...[
+    { confirmUnitCount: '9', confirmAmount: '400' },
+    { confirmAmount: '400', confirmUnitCount: '9' },
+  ].map((typed): [string, GoodsLine, Typed, GoodsLine] => [
+    `so many for so much, typed as ${Object.keys(typed)}`,
+    { confirmUnitCount: 1, confirmUnitPrice: 68, confirmAmount: 68 },
+    typed,
+    { ...typed, confirmUnitPrice: '44.4444' },
+  ]),
   [
     'an amount without a price',
     { confirmUnitCount: 4 },

@@ -234,7 +234,6 @@ const centreWarehouse: HeaderRow = {
 export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> extends PricedPopup<Page> {
   readonly title = '设定配送数量'
   override readonly emptyIsNone = false
-  protected override readonly pricesAtOnce = true
   override readonly agrees = false
 
   /** "配送" or "退货" */

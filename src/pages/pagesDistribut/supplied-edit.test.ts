@@ -49,7 +49,7 @@ describe('both amounts follow the quantity, and no rounding changes a price', ()
     await page.apply({ settings: { supPriceSetting } })
     expect(openLine(page, biscuit).goodMsg).toMatchObject(started)
     await enterLine(page, biscuit, { count: ['7', '3', ''] }) // emptied: the old quantity, none, comes back
-    expect(page.tableData).toMatchObject([{ count: 0, amount: '0.00', deliveryAmount: '0.00' }])
+    expect(page.tableData).toMatchObject([{ count: 0, ...started }])
 
     await enterLine(page, page.tableData[0]!, { count: '3' })
     expect(page.totals.map(total => total.text)).toEqual(['3.000', '13.33'])
@@ -113,7 +113,7 @@ describe('received against an order', () => {
     await Promise.all([choose(page, '入库仓库'), answer(SelectWarehouse, moving)])
     await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' })])
     expect(page.form).toMatchObject({ centreId: '102', warehouseId: '1114', locationManage: 2, merchantId: '111' })
-    expect([page.tableData.length, page.sourced, page.form.warehouseNo]).toEqual([1, true, undefined])
+    expect([page.tableData.length, page.sourced, page.form.warehouseNo]).toEqual([1, true, ''])
 
     const supplier = choose(page, '供应商')
     await answer(SelectSupplier, { id: '2001', name: '云岭', balanceMode: 'CASH' })
@@ -174,7 +174,7 @@ test('a return begins with what was received, and takes from a batch no more tha
   const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   await typeInto(popup, 'count', '6', 'enter')
   expect(overlay.toast).toBe('请选择批次号')
-  const picked = popup.choices().find(choice => choice.pick)!.pick!()
+  const picked = popup.choose(popup.choices().find(choice => choice.pick)!)
   await answer(SelectBatch, { id: '1', batchNo: 'P1', count: 5, price: 3.3 })
   await picked
   await popup.changeValue('enter')

@@ -91,6 +91,17 @@ describe('the figures of a line', () => {
     }
   })
 
+  test('an amount that was typed says nothing of what a supplier asks who was chosen after it', async () => {
+    const { page, type, choose } = await popupOf('订货采集', four)
+    await type('amount', '20')
+    await Promise.all([
+      choose('供货机构'),
+      answer(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice: 3 }),
+    ])
+    await type('count', '5', 'enter')
+    expect(page.tableData).toMatchObject([{ count: '5', price: '3.0000', amount: '15.00' }])
+  })
+
   test('an emptied amount stays empty for what is typed next', async () => {
     const { popup, type } = await popupOf('订货采集', four)
     await type('amount', '')

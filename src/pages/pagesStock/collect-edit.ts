@@ -86,7 +86,6 @@ type Centre = Pick<GoodsLine, 'centreId' | 'centreNo' | 'centreName' | 'delivery
 class CollectLine extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
   override readonly countFromAmount = true
-  protected override readonly pricesAtOnce = true
 
   /** The centres that deliver the goods to the organisation; nothing when they could not be asked for. */
   private centres: Promise<readonly Centre[] | undefined> | undefined
@@ -136,13 +135,24 @@ class CollectLine extends PricedPopup<CollectEdit> {
     return choices
   }
 
+  /** What who may not see a centre's price has in each way: that price must not become a supplier's, nor be lost. */
+  private readonly ways = new Map<number, Partial<GoodsLine>>([
+    [BY_STORE, { supplierId: '', supplierName: '', price: 0 }],
+  ])
+
   private async pickMode(): Promise<void> {
     const mode = await choose('采集配送模式', deliveryModes, ({ text }) => text, this.mode?.text)
     if (!mode) return
-    const isFreed = this.mode?.value === BY_CENTRE && mode.value === BY_STORE
-    this.goodMsg.goodsDeliveryMode = mode.value
-    // the price may still be the centre's: who may not see it gets another with the supplier
-    if (isFreed && hidesPrice('DELIVERY_PRICE')) this.takePartner({ supplierId: '', supplierName: '' }, 0)
+    const { goodMsg: line } = this
+    const before = this.mode?.value
+    line.goodsDeliveryMode = mode.value
+    if (before !== mode.value) this.unsay('amount')
+    if (before && before !== mode.value && hidesPrice('DELIVERY_PRICE')) {
+      const { supplierId, supplierName, price } = line
+      this.ways.set(before, { supplierId, supplierName, price })
+      Object.assign(line, this.ways.get(mode.value))
+      line.amount = this.worth()
+    }
     // the figure that had the keypad may be fixed now
     const [count] = this.figures
     if (count) this.bindFocus(count)
@@ -168,8 +178,9 @@ class CollectLine extends PricedPopup<CollectEdit> {
     if (row) this.takePartner({ supplierId: row.supplierId, supplierName: row.supplierName }, row.purchasePrice)
   }
 
-  /** Whoever supplies the goods brings his price. */
+  /** Whoever supplies the goods brings his price: an amount that was typed before says no more what they cost. */
   private takePartner(partner: Partial<GoodsLine>, price: Numeric): void {
+    this.unsay('amount')
     const counted = { ...this.goodMsg, price: this.page.centPrices ? money(price) : price }
     const amount = costOf(counted, this.operation.item).toFixed(2)
     Object.assign(this.goodMsg, partner, { price: price || 0, amount })

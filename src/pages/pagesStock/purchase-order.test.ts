@@ -62,7 +62,7 @@ describe('the figures of an ordered line', () => {
     {
       what: 'an emptied quantity comes back',
       typed: { count: ['7', ''] },
-      gives: { count: 4, price: '2.5000', amount: '10.00' },
+      gives: { count: 4, price: '2.5000', amount: 10 },
     },
     {
       what: 'a typed 0 is a quantity, and the price stays',
@@ -92,7 +92,7 @@ describe('the figures of an ordered line', () => {
     await popup.changeValue('12')
     expect(popup.goodMsg.amount).toBe('12')
     await typeInto(popup, 'count', '3', 'enter')
-    expect(page.tableData).toMatchObject([{ price: '2.5000', amount: '7.50' }])
+    expect(page.tableData).toMatchObject([{ price: '4.0000', amount: '12' }])
   })
 
   test('an order counts small units and shows the stock in the unit ordered; a perpetual one does neither', async () => {

@@ -53,6 +53,7 @@ test.each<{ what: string; family?: string; steps: Typed[]; gives: GoodsLine }>([
   },
   { what: 'pieces give the quantity', steps: [{ adjustCount: '18' }], gives: { count: '1.5', amount: '3.75' } },
   { what: 'and stay as typed', steps: [{ adjustCount: '10' }], gives: { count: '0.8333', stockCount: '10.0000' } },
+  { what: 'whatever they cost', steps: [{ adjustCount: '10', price: '6' }], gives: { stockCount: '10.0000' } },
   {
     what: 'an emptied quantity comes back',
     steps: [{ count: '4', price: [] }, { count: '' }],

@@ -1,7 +1,7 @@
 import { $calculate, rounded } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
 import { amount, type LineField, LinePopup, type PopupField, price, quantity } from '@/documents/goods/line-popup'
-import { costOf, isSet, sameFigure } from '@/rules/amounts'
+import { costOf, sameFigure } from '@/rules/amounts'
 import { discountOf } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
@@ -13,15 +13,12 @@ const percent = (label: string, key: LineField, kind?: PopupField['kind']): Popu
   show: value => money(value),
 })
 
-/** What follows from one another. */
-const figures = ['count', 'price', 'amount', 'discount', 'referPrice', 'pointType', 'pointVal'] as const
+/** What the user may say of the price. */
+const priced = ['price', 'discount', 'amount'] as const
 
 /** The popup of a line that a wholesale customer buys, orders or brings back, at his own price. */
 export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends LinePopup<Page> {
   override readonly emptyIsNone = false
-  protected override get linked() {
-    return figures
-  }
   /** So many have a price and a quantity that are worked out. */
   protected readonly decimals: number = 4
 
@@ -63,32 +60,47 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     this.goodMsg.amount ??= this.cost
   }
 
-  /** All others follow from the line as it was, key by key. */
   protected override recompute(changed: LineField) {
-    // a chosen batch leaves the price as it is
-    if (changed !== this.focusKey || changed === 'giftCount' || changed === 'pointVal') return
-    const { held } = this
+    if (changed === 'giftCount' || changed === 'pointVal') return
     const line = this.goodMsg
     const typed = line[changed]
-    for (const figure of figures) if (figure !== changed) Object.assign(line, { [figure]: held[figure] })
-    // emptied, or put back: the others are as they were; but who types 0 as an amount gives the goods away
+    if (changed === 'discount' && toNumber(line.referPrice) === 0) return
+    // an amount that was typed is what all of them cost, until a price comes after it, be it the one that it gave: of what
+    // the user says of the price, the last counts
+    if (changed !== 'count') for (const figure of priced) if (figure !== changed) this.unsay(figure)
+    // who types 0 as an amount gives the goods away
     const isFree = changed === 'amount' && toNumber(typed) === 0
-    if (!isSet(typed) || (!isFree && sameFigure(typed, held[changed]))) return
-    if (changed === 'discount') {
-      if (toNumber(line.referPrice) === 0) return
-      line.price = rounded($calculate.cheng(line.referPrice, $calculate.chu(typed, 100)), this.decimals)
-    }
+    if (!isFree && sameFigure(typed, this.held[changed])) return
+    if (changed === 'discount') this.takeOff()
     // goods that cost nothing, though others pay for them, were given away: they are free, however many
     const isGiven = toNumber(line.price) === 0 && toNumber(line.referPrice) !== 0
-    if (changed === 'count' && !isGiven) Object.assign(line, this.page.priceForCount(line))
+    const isPaid = changed === 'count' && toNumber(typed) > 0 && this.said.includes('amount')
+    if (changed === 'count' && !isGiven) this.climb()
     // an amount that only had its quantity or its price to come gives the other one
     const other = changed === 'count' ? line.price : line.count
     const isOpen = toNumber(line.amount) !== 0 && toNumber(other) === 0
-    if (changed === 'amount' || isOpen) this.spread()
-    else line.amount = this.cost
-    if (changed !== 'discount' && toNumber(line.referPrice) !== 0) {
+    if (changed === 'amount' || isPaid || isOpen) this.spread()
+    else {
+      this.unsay('amount')
+      line.amount = this.cost
+    }
+    if (!this.said.includes('discount') && toNumber(line.referPrice) !== 0) {
       line.discount = discountOf(line.price, line.referPrice)
     }
+  }
+
+  /** The price that the discount leaves of what others pay. */
+  private takeOff() {
+    const { referPrice, discount } = this.goodMsg
+    this.goodMsg.price = rounded($calculate.cheng(referPrice, $calculate.chu(discount, 100)), this.decimals)
+  }
+
+  /** A ladder's prices and point rates follow the quantity, but for what the user has said himself. */
+  private climb() {
+    const { goodMsg: line, said } = this
+    const step = Object.entries(this.page.priceForCount(line))
+    Object.assign(line, Object.fromEntries(step.filter(([figure]) => !said.includes(figure as LineField))))
+    if (step.length > 0 && said.includes('discount')) this.takeOff()
   }
 
   /** A typed amount gives the price; or, where only that is known, the quantity. */

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
+import { toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -216,6 +217,23 @@ describe('a sale', () => {
     expect(Number(goods.price)).toBeCloseTo(Number(goods.referPrice) * 0.95, 6)
     await enterLine(page, goods, { count: ['1', '12'] })
     expect(page.tableData.at(-1)).toMatchObject({ referPrice: goods.wholesalePrice4, count: '12' })
+    // but leave what was agreed upon, before the quantity is known or after it
+    const many = toNumber(goods.wholesalePrice4)
+    for (const [said, price] of [
+      [{ price: '3' }, 3],
+      [{ amount: '36' }, 3],
+      [{ discount: '50' }, many / 2],
+      [{ pointVal: '1' }, many * 0.95],
+    ] as const) {
+      for (const steps of [
+        [said, { count: '12' }],
+        [{ count: '12' }, said],
+      ]) {
+        const { line } = await enterLine(page, { ...goods, hasJoint: true }, ...steps)
+        expect(line).toMatchObject({ referPrice: many, ...('pointVal' in said && said) })
+        expect(Number(line.price)).toBeCloseTo(price, 1)
+      }
+    }
     // what is given away stays so, also once it is opened again
     await enterLine(page, goods, { amount: '0', count: '1' })
     await enterLine(page, page.tableData.at(-1)!, { count: '12' })

@@ -48,20 +48,17 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
       this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio))
     }
     if (!toNumber(line.amount) && (this.isLoose || !toNumber(line.unitPrice))) this.asked = line.price
-    this.follows = this.value('unitPrice')
   }
 
-  /** What goods are to cost by their own weight, and what a container of them costs by that. */
+  /** What goods are to cost by their own weight. */
   private asked: unknown
-  private follows = 0
 
   /** A container that holds more costs as much more, unless the buyer has said what he pays for one. */
   protected override weigh(): void {
     super.weigh()
-    const isSaid = this.value('unitPrice') !== this.follows
+    const isSaid = [this.names.unitPrice, this.names.amount].some(figure => this.said.includes(figure))
     if (!toNumber(this.asked) || isSaid || this.value('ratio') <= 0) return
     this.work('unitPrice', $calculate.cheng(this.asked, this.raw('ratio')))
-    this.follows = this.value('unitPrice')
     this.work('amount', this.cost)
   }
 
@@ -123,14 +120,9 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     const each = kilogramsIn(this.goodMsg.unit)
     const tareWeight = each ? rounded($calculate.chu(container.weight, each), 4) : 0
     // what loose goods weigh says nothing of a container; a weight that was typed is a text, and stays
-    if (this.isLoose && this.goodMsg.grossWeight === 1) this.goodMsg.grossWeight = 0
+    if (this.isLoose && this.goodMsg.grossWeight === this.unsaid) this.goodMsg.grossWeight = 0
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
     this.weigh()
     this.derive(undefined, 4)
-  }
-
-  /** The buyer of a task knows what he has paid for packed goods; the rest has its price. */
-  protected override get keepsAmount() {
-    return !this.isNew && !isWeighed(this.goodMsg) && !this.blind
   }
 }

@@ -74,13 +74,14 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     return false
   }
 
-  /** So many containers have come as the amount pays for; where none has a price, the amount tells it. */
+  /**
+   * So many containers have come as the amount pays for. Once the user has said how many, or where none has a price, the
+   * amount tells what one costs.
+   */
   protected override changeAmount(): void {
-    const unitPrice = this.was('unitPrice')
-    this.put('unitCount', this.was('unitCount'))
-    if (toNumber(unitPrice) === 0) super.changeAmount()
+    if (this.value('unitPrice') === 0 || this.said.includes(this.names.unitCount)) super.changeAmount()
     else if (this.value('amount') && this.value('amount') !== this.cost)
-      this.work('unitCount', $calculate.chu(this.raw('amount'), unitPrice))
+      this.work('unitCount', $calculate.chu(this.raw('amount'), this.raw('unitPrice')))
   }
 
   /** A tare above the gross is a weight that isn't typed to its end. */

@@ -112,9 +112,10 @@ export class PricePopup extends LinePopup<PriceOwner> {
   }
   /** A price that the goods never had doesn't become one of nothing because it had the focus, or was typed and taken back. */
   protected override restore(): void {
-    const { focusKey, goodMsg, before } = this
-    if (isMissing(before) && focusKey && isMissing(goodMsg[focusKey])) Object.assign(goodMsg, { [focusKey]: before })
-    else super.restore()
+    const { focusKey, goodMsg, fallback } = this
+    if (isMissing(fallback) && focusKey && isMissing(goodMsg[focusKey])) {
+      Object.assign(goodMsg, { [focusKey]: fallback })
+    } else super.restore()
   }
 
   protected fields(): PopupField[] {

@@ -64,7 +64,7 @@ describe('one quantity at two prices', () => {
     {
       what: 'an emptied price comes back',
       typed: { outPrice: '' },
-      gives: { outPrice: 2.5, outAmount: '7.50' },
+      gives: { outPrice: 2.5, outAmount: 7.5 },
     },
     {
       what: 'goods for nothing keep their price of 0',

@@ -10,7 +10,6 @@ export class HighReturnLowAdvanceLine extends PricedPopup {
   readonly title = '设定退货数量'
   override readonly smallUnit = 'totalCount'
   override readonly needsDate = true
-  protected override readonly pricesAtOnce = true
   protected override get costs() {
     return [
       ['count', 'outPrice', 'outAmount'],

@@ -140,7 +140,18 @@ test.each<{ what: string; goods: GoodsLine; typed: Typed; stored: boolean; price
   if (!stored) expect(overlay.toast).toBe('该商品的采购单价高于进货价调整比例10%')
 })
 
-test('the price that is put back stays where the figure is then cleared', async () => {
+test('an amount that is to give the quantity stays where its price is refused', async () => {
+  const popup = openLine(await receipt(), { ...biscuit, price: 5 })
+  await typeInto(popup, 'amount', '60')
+  await typeInto(popup, 'price', '50', 'enter')
+  expect(await popup.changeValue('enter')).toMatchObject({ count: '12.0000', price: 5, amount: '60.00' })
+})
+
+test('the price that is put back stays where the figure is then cleared, or more are typed', async () => {
+  const more = openLine(await receipt(), { ...biscuit, price: 5 })
+  await typeInto(more, 'price', '9')
+  await typeInto(more, 'count', '1', 'enter', '12')
+  expect(await more.changeValue('enter')).toMatchObject({ price: '5.0000', amount: '60.00' })
   const popup = openLine(await receipt(), { ...biscuit, price: 5 })
   await typeInto(popup, 'price', '4')
   await typeInto(popup, 'count', '1')

@@ -1,5 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, money, toNumber } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { amountOf, isSet } from '@/rules/amounts'
@@ -51,7 +52,7 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
   }
 
   /** A price too far above its reference is put back. What rounding to cents adds to a small amount is no rise. */
-  protected override refusal() {
+  protected override refusal(typed: GoodsLine) {
     const { goodMsg: line } = this
     const rise = toNumber(this.rules.rise)
     const highest = $calculate.chu($calculate.cheng(line.oldPrice, 100 + rise), 100)
@@ -60,7 +61,8 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
       : toNumber(line.price) > highest
     if (rise > 0 && highest > 0 && over && !this.blind) {
       line.price = line.oldPrice
-      this.recompute('price')
+      // an amount that is still to give the quantity stays
+      if (toNumber(typed.count) > 0) this.recompute('price')
       return `该商品的采购单价高于进货价调整比例${rise}%`
     }
     return super.refusal()

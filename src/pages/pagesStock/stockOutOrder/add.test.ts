@@ -31,7 +31,7 @@ describe('the figures of a returned line', () => {
     {
       what: 'an emptied quantity comes back',
       typed: { count: ['3', ''] },
-      gives: { count: 5, price: '2.0000', amount: '10.00' },
+      gives: { count: 5, price: '2.0000', amount: 10 },
     },
     {
       what: 'the price follows the rounded amount',

@@ -96,7 +96,7 @@ test('a scanned goods comes at its stock cost, with its location on each side; n
 
 test('a line keeps the cost at which its goods move, whatever its amount is rounded to', async () => {
   const page = await filled({}, [{ ...biscuit, stockCost: 9 }])
-  await enterLine(page, page.tableData[0]!, { count: '' })
+  await enterLine(page, page.tableData[0]!, { count: '3' })
   expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70' }])
 })
 

@@ -35,11 +35,7 @@ export class MallOrderLine extends LinePopup {
   /** Amounts keep every decimal. While a quantity is being typed anew, the price stays as it was. */
   protected override recompute(changed: LineField) {
     const line = this.goodMsg
-    if (sameFigure(line[changed], this.held[changed])) {
-      const { realAmount, avgPrice, giftAmount } = this.held
-      Object.assign(line, { realAmount, avgPrice, giftAmount, [changed]: line[changed] })
-      return
-    }
+    if (sameFigure(line[changed], this.held[changed])) return
     const { count, realAmount, avgPrice, shouldAmount } = line
     if (changed !== 'realAmount') line.realAmount = $calculate.cheng(count, avgPrice)
     else if (toNumber(count) !== 0) line.avgPrice = $calculate.chu(realAmount, count)
