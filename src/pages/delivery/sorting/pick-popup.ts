@@ -4,7 +4,7 @@ import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { amountWord, isWeighed } from '@/rules/weights'
 import type { PickList } from './pick-list'
-import { hasWeights, type PickLine, receiverName, totalsOf } from './pick-row'
+import { hasWeights, heldWeight, type PickLine, receiverName, totalsOf } from './pick-row'
 import SelectUnitList from './SelectUnitList.vue'
 
 const TOO_HEAVY = '皮重不能大于毛重，请重新填写'
@@ -65,8 +65,7 @@ export class PickPopup extends LinePopup<PickList> {
     if (!chosen) return
     const { purchaseUnit, purchaseRatio, grossWeight, tareWeight } = chosen
     Object.assign(this.goodMsg, { purchaseUnit, purchaseRatio, grossWeight, tareWeight })
-    // one that nobody has weighed weighs what it holds
-    if (hasWeights(this.line) && !toNumber(grossWeight)) this.goodMsg.grossWeight = purchaseRatio
+    Object.assign(this.goodMsg, heldWeight(this.line))
     this.settle()
   }
 

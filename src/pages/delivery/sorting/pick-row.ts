@@ -1,5 +1,5 @@
 import { $calculate, fixed } from '@/common/calculate'
-import type { Numeric } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { isMissing } from '@/rules/amounts'
 import { isWeighed, kilogramsIn } from '@/rules/weights'
@@ -55,6 +55,7 @@ export function opened(line: PickLine, row: PickRow): PickLine {
   if (!isWeighed(full)) fill('purchaseRatio', 1)
   else {
     fill('unitCount', 0)
+    Object.assign(full, heldWeight(full))
     fill('grossWeight', 1)
     fill('tareWeight', 1)
   }
@@ -64,6 +65,13 @@ export function opened(line: PickLine, row: PickRow): PickLine {
 /** Whether what is picked is put on the scales piece by piece: boxes, or goods that are themselves counted. */
 export const hasWeights = (line: PickLine): boolean =>
   isWeighed(line) && !(kilogramsIn(line.unit) && kilogramsIn(line.purchaseUnit))
+
+/** A box that nobody has weighed weighs what it holds, where that is known. */
+export function heldWeight(line: PickLine): Partial<PickLine> {
+  const { purchaseRatio, grossWeight, tareWeight } = line
+  if (!hasWeights(line) || toNumber(grossWeight) || !toNumber(purchaseRatio)) return {}
+  return { grossWeight: $calculate.jia(purchaseRatio, tareWeight), tareWeight: toNumber(tareWeight) }
+}
 
 /**
  * What follows from the figures of a pick. Between two units of weight the ratio says how many of the picked one make one of

@@ -46,6 +46,11 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { purchaseRatio: 0, totalCount: 0 },
   ],
   [
+    'crates that nobody has weighed, by what they hold',
+    { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', purchaseRatio: 10, grossWeight: 0, tareWeight: 0, unitCount: 4 },
+    { purchaseRatio: 10, totalCount: 40 },
+  ],
+  [
     'crates that nobody has weighed',
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: 4 },
     { totalCount: 0 },
