@@ -90,6 +90,18 @@ test('what follows on a value follows after all where the app ended while it was
   await vi.waitFor(() => expect(again.form).toMatchObject({ price: '5', name: '5元' }))
 })
 
+test('nothing follows once more on a value that was left before the app ended', async () => {
+  const page = await open()
+  page.enter(priced, '5')
+  page.set({ name: '饼干' })
+  await draft()
+  page.typing = ''
+  await vi.waitFor(() => expect([...stored.values()].join()).toContain('"typing":""'))
+  const again = await resume()
+  await vi.waitFor(() => expect(again.form.price).toBe('5'))
+  expect(again.form.name).toBe('饼干')
+})
+
 test('what the server holds as it was typed is no question', async () => {
   await isNow({ goodsSpec: '100g', price: 5 })
   const page = await open('1001')

@@ -27,7 +27,7 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
   protected override readonly pause = 300
 
   protected get entered() {
-    return [this.page.form, this.page.own]
+    return [this.page.form, this.page.own, this.page.typing]
   }
   protected get name() {
     const { name, title, no } = this.page.form as { name?: string; title?: string; no?: string }

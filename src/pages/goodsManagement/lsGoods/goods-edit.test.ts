@@ -242,6 +242,23 @@ test('a wrong type or supplier costs nothing once it is put right, though the ap
   }
 })
 
+test('prices that followed from a typed one beside a wrong supplier stay with the right one', async () => {
+  const page = await open()
+  const supplier = (key: string) => pick(page, 'supplierName', SelectSupplier, { id: '1', name: '甲', type: { key } })
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'SPLIT', text: '拆分商品' })
+  await supplier('JOINT_VENTURE')
+  await type(page, 'purchasePrice', '10')
+  await supplier('NORMAL')
+  expect(page.form).toMatchObject({ purchasePrice: '10', deliveryPrice1: 10.5, deliveryPrice3: 10.5 })
+
+  const other = await open()
+  const choose = (key: string) => pick(other, 'supplierName', SelectSupplier, { id: '1', name: '甲', type: { key } })
+  await choose('JOINT_VENTURE')
+  await type(other, 'price', '9')
+  await choose('NORMAL')
+  expect(other.form).toMatchObject({ deliveryPrice1: '9', deliveryPrice3: '9' })
+})
+
 test('what was entered with a type and a kind of supplier is there again with them', async () => {
   const page = await open()
   const choose = (key: string) => pick(page, 'goodTypeName', SelectCustomer, { key, text: key })

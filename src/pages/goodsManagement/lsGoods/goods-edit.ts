@@ -24,6 +24,7 @@ import {
   earned,
   levelsOf,
   type PriceField,
+  type Prices,
   plainZeros,
   priceFields,
   pricesFromPurchase,
@@ -314,18 +315,25 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- prices ----
 
-  checkPurchasePrice(): void {
-    const filled = pricesFromPurchase(this.form, this.settings)
+  /** Fills prices in that follow from a typed one, also those that wait beneath what a kind of supplier has taken over. */
+  protected fill(follow: (form: GoodsRecord) => Prices): Prices {
+    const beneath: Record<string, unknown> = follow({ ...this.form, ...this.beneath })
+    this.covered = this.covered.map(one => (one[0] in beneath ? [one[0], beneath[one[0]]] : one))
+    const filled = follow(this.form)
     this.set(filled)
+    return filled
+  }
+  checkPurchasePrice(): void {
+    const filled = this.fill(form => pricesFromPurchase(form, this.settings))
     // the mall's price follows it once the user has seen it
     if ('price' in filled) this.given.add('price')
   }
   changeSalePrice(): void {
-    this.set(pricesFromRetail(this.form, this.settings))
+    this.fill(form => pricesFromRetail(form, this.settings))
   }
   /** The further levels of a price are as its first, until they are typed. */
   changeOtherPrice(first: PriceField): void {
-    this.set(Object.fromEntries(levelsOf(first).map(field => [field, this.form[first]])))
+    this.fill(form => Object.fromEntries(levelsOf(first).map(field => [field, form[first]])))
   }
   async validateAmount(field: PriceField, label: string): Promise<void> {
     if (toNumber(this.form.price) < toNumber(this.form[field])) {

@@ -81,7 +81,7 @@ export class ApplicationGoods extends GoodsEdit {
     return Number(this.settings.goodsNo?.auto) !== 2 && super.keepsNumber(goodsType)
   }
   override checkPurchasePrice(): void {
-    this.set(pricesFromPurchase(this.form, this.settings, true))
+    this.fill(form => pricesFromPurchase(form, this.settings, true))
   }
   override changeSalePrice(): void {}
 
