@@ -24,6 +24,8 @@ export interface Draft {
 const known = shallowRef<readonly Draft[]>([])
 const entryOf = (id: string) => `drafts/${id}`
 const others = (id: string) => known.value.filter(draft => draft.id !== id)
+/** What has been saved or given up and still lies there: a full disk takes no removal either. */
+const leftovers = new Set<string>()
 
 export const currentOwner = (): string => {
   const { merchantId, id, username } = userInfo()
@@ -53,13 +55,16 @@ async function moveEntries(): Promise<void> {
 /** Reads what there is by now: earlier visits have left something, and other windows do. */
 export async function findDrafts(): Promise<void> {
   await moveEntries().catch(() => {})
+  await Promise.all([...leftovers].map(dropDraft))
   const read = () => keptTexts.read(entryOf(''))
   // a database that didn't open the first time may open now
   const entries = await read()
     .catch(read)
     .catch(() => undefined)
   if (!entries) return
-  const found = [...entries.values()].flatMap(text => parseJson<Draft>(text) ?? [])
+  const found = [...entries.values()]
+    .flatMap(text => parseJson<Draft>(text) ?? [])
+    .filter(({ id }) => !leftovers.has(id))
   known.value = found.sort((one, other) => other.at.localeCompare(one.at))
 }
 
@@ -75,7 +80,8 @@ export async function listDraft(
 
 export async function dropDraft(id: string): Promise<void> {
   known.value = others(id)
-  await keptTexts.remove(`${id}/`, entryOf(id)).catch(() => {})
+  leftovers.delete(id)
+  await keptTexts.remove(`${id}/`, entryOf(id)).catch(() => leftovers.add(id))
   // it may have been read meanwhile
   known.value = others(id)
 }

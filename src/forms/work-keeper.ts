@@ -105,9 +105,12 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   }
 
   private async drop(): Promise<void> {
+    const { id } = this
+    // what can't be removed yet isn't written to again: it would be offered as unsaved
+    this.id = newId()
     this.kept = false
     this.serials.clear()
-    await dropDraft(this.id)
+    await dropDraft(id)
   }
 
   private async write(work: Work): Promise<void> {
@@ -147,6 +150,8 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     // what is typed before it has come would be overwritten
     const reading = masked('加载中', () => keptTexts.read(`${id}/`))
     const stored = await reading.catch(() => new Map<string, string>())
+    // his session has ended: that says nothing of the work
+    if (this.page.left) return
     const work = parseJson<Work & Kept>(stored.get(`${id}/`))
     const order = work?.order ?? []
     const found = order.map(serial => parseJson<object>(stored.get(`${id}/${serial}`)))

@@ -6,6 +6,7 @@ import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { type Draft, draftsOf, findDrafts } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
+import { keptTexts } from '@/platform/kept-texts'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
@@ -488,6 +489,20 @@ test('a store that is full disturbs nothing, and gets every line once it has roo
   page.editGood(-1, soap)
   const again = await resume(await drafts(1))
   await vi.waitFor(() => expect(again.tableData.map(line => line.no)).toEqual(['G1', 'G2']))
+  const removed = vi.spyOn(keptTexts, 'remove').mockRejectedValue(new Error('full'))
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
+  // what was saved still lies there: it isn't offered again
+  await vi.waitFor(() => expect(removed).toHaveBeenCalled())
+  await findDrafts()
+  expect([draftsOf(path), stored.size > 0]).toEqual([[], true])
+  // nor once there is more to keep, which finds no room either
+  written.mockClear().mockRejectedValue(new Error('full'))
+  page.editGood(0, { ...page.tableData[0], count: '9' })
+  await vi.waitFor(() => expect(written).toHaveBeenCalled())
+  await findDrafts()
+  expect(draftsOf(path)).toEqual([])
+  removed.mockRestore()
+  await findDrafts()
+  expect(stored.size).toBe(0)
 })
