@@ -63,12 +63,14 @@ export const toastFailure = (text: unknown, milliseconds?: number): void => toas
 
 /**
  * Gives what says again that something is done, if that stands there now. What has just been done is looked at afterwards;
- * where only that look fails, its failure would be read as that of the deed, and who reads that does it twice.
+ * where only that look fails, its failure would be read as that of the deed, and who reads that does it twice. What is done
+ * without a word names here what is said then.
  */
-export function saidNow(): () => void {
+export function saidNow(unsaid = ''): () => void {
   const { toast: said, tone } = overlay
+  const text = (tone === 'success' && said) || unsaid
   return () => {
-    if (said && tone === 'success') toastSuccess(said)
+    if (text) toastSuccess(text)
   }
 }
 

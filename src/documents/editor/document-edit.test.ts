@@ -429,6 +429,8 @@ test('codes scanned quickly wait for their turn; a goods that is there already i
   page.goAdd()
   const scans = Promise.all([page.scanGoods('不存在的码'), page.scanGoods('饼干'), page.scanGoods('')])
   const { popup } = (await shown(ControlGood)).props as never as { popup: { goodMsg: GoodsLine } }
+  // what wasn't found stays to be read, whatever is scanned meanwhile
+  void page.scanGoods('另一个码')
   expect(overlay.toast).toBe('未查询到商品：不存在的码')
   page.editGood(-1, { ...popup.goodMsg, count: '1' })
   dialogs[0]?.end()
@@ -448,10 +450,11 @@ test('codes that come over an open popup or a running save wait; those too late 
   await shown(ControlGood)
   const scan = page.scanGoods('饼干')
   await new Promise(resolve => setTimeout(resolve, 50))
-  expect([dialogs.length, (await desk.requests('selectGoods')).length]).toEqual([1, 0])
+  expect([dialogs.length, (await desk.requests('selectGoods')).length, overlay.toast]).toEqual([1, 0, '待录入：饼干'])
   dialogs[0]?.end()
   await line
   await say(false)
+  expect(overlay.toast).toBe('')
   await scan
 
   const save = page.saveOrder('NOAUDIT')

@@ -106,7 +106,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     // the saved one stays as it is, beside the new one
     const isAnother = this.selectId !== '' && change.header?.id === ''
     const question = isAnother ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?` : change.ask
-    if (question && !(await ask(question))) return false
+    // before there are lines nothing is lost by it: the two must not look alike
+    const danger = change.lines?.length === 0 && this.tableData.length > 0
+    if (question && !(await ask(question, { danger }))) return false
     if (change.lines) this.tableData = change.lines
     if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())
     if (change.header) Object.assign(this.form, change.header)
