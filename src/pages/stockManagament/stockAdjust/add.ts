@@ -20,6 +20,7 @@ import { PricedPopup } from '@/documents/goods/priced-popup'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { ifKnown } from '@/rules/amounts'
+import { withoutPlace } from '@/rules/locations'
 import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
 
 /** One way of adjusting: what it does to the stock is the server's. */
@@ -77,7 +78,7 @@ class AdjustPopup extends PricedPopup {
 
   /** A price stays as it is while the amount is what it makes; only one that was typed gives another. */
   override settle(): void {
-    if (money(this.goodMsg.amount) !== this.worth(['count', 'price', 'amount'])) super.settle()
+    if (money(this.goodMsg.amount) !== this.worth()) super.settle()
     const { count, giftCount, ratio } = this.goodMsg
     this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), toNumber(ratio) || 1)
   }
@@ -100,8 +101,8 @@ export default class StockAdjust extends DocumentEditMixin {
       async pick({ form, tableData }) {
         const row = await open(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
         if (!row) return undefined
-        // how many there were in another warehouse says nothing of this one
-        const moved = (line: GoodsLine) => ({ ...line, sysStockCount: undefined })
+        // where they lay in another warehouse, and how many there were, says nothing of this one
+        const moved = (line: GoodsLine) => ({ ...withoutPlace(line), sysStockCount: undefined })
         const lines = sameId(row.id, form.warehouseId) ? tableData : tableData.map(moved)
         return { header: { warehouseId: row.id, warehouseName: row.name }, lines }
       },
