@@ -80,7 +80,7 @@ test('a code that comes while a coupon is written off waits for its turn', async
   await page.lookUp('660002')
   await Promise.all([done, say(true)])
   expect((await sent()).map(body => body.id)).toEqual([id])
-  expect([page.coupon?.no, page.mayWriteOff]).toEqual(['660002', true])
+  expect([page.coupon?.no, page.mayWriteOff, overlay.toast]).toEqual(['660002', true, '优惠券660001：核销成功'])
 })
 
 test('without an answer the coupon is looked up before anything is sent again', async () => {

@@ -291,8 +291,13 @@ describe('money is booked once', () => {
     expect(await press()).toBe(true)
     expect([desk.outdated, desk.member?.remainingAmount]).toEqual([true, 140])
     expect(overlay.toast).toBe('充值成功')
-    const { page } = await begin(desk, '充减储值')
+    const { page, close } = await begin(desk, '充减储值')
     expect(page.card.remainingAmount).toBe(190)
+    await close()
+    // it is done without a word
+    const loss = await begin(desk, '挂失', { password: '123456' })
+    await office.order('on', { path: 'fetchCardById', refuse: true })
+    expect([await loss.press(), overlay.toast]).toEqual([true, '操作成功'])
   })
 })
 

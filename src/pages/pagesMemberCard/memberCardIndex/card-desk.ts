@@ -108,7 +108,7 @@ export class CardDesk extends Behaviour {
     const { keeps } = operation
     if (keeps) this.kept.set(operation, { cardId: card.id, fields: only(page.form, keeps) })
     if (!done) return
-    const repeat = saidNow()
+    const repeat = saidNow('操作成功')
     if (!(await this.getData())) repeat()
   }
 
