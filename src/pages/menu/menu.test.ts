@@ -36,7 +36,8 @@ test('a refusal is told and stores nothing; neither does an answer for the user 
   const menu = new Menu()
   reply.mockResolvedValueOnce({ status: 500 })
   await menu.getAuthorization()
-  expect(overlay.toast).toBe('请求失败')
+  // whoever then taps the functions can still load them
+  expect([overlay.toast, menu.known]).toEqual(['请求失败', false])
   const late = menu.getAuthorization()
   storage.set('token', 'T2')
   await late

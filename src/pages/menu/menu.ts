@@ -25,6 +25,8 @@ export class Menu extends Behaviour {
 
   /** Whether an answer, or its failure, has come: until then nobody knows that there is nothing. */
   asked = false
+  /** Whether the user's rights are there, if only from an earlier load: without them no function would be his. */
+  known = storage.get('permissions') !== ''
 
   /** Loads who the user is and what he may do, each time the menu shows. */
   async getAuthorization(): Promise<void> {
@@ -39,6 +41,7 @@ export class Menu extends Behaviour {
     this.permissions = reply.content?.permissions?.map(({ code }) => code) ?? []
     storage.setJson('permissions', this.permissions)
     storage.setJson('info', reply.content?.user ?? {})
+    this.known = true
     this.current ||= 'menu'
     const { address } = this
     this.address = ''
