@@ -108,12 +108,8 @@ test('price tags are counted, saved, and printed once a printer is there', async
   expect(dialogs).toEqual([])
   await vi.advanceTimersByTimeAsync(100)
   vi.useRealTimers()
-  const [, { lines, printer }] = await printing
-  expect([connect.mock.calls, lines, printer]).toEqual([
-    [['P1']],
-    page.tableData,
-    expect.objectContaining({ name: 'Label' }),
-  ])
+  const [, { lines }] = await printing
+  expect([connect.mock.calls, lines]).toEqual([[['P1']], page.tableData])
 })
 
 test('posters say a special price, which may be nothing', async () => {

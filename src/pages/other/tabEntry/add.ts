@@ -65,7 +65,6 @@ export default class TabEntry extends TagDocument {
       toast(this.noLines)
       return
     }
-    const printer = await requirePrinter()
-    if (printer) await open(PrintPage, { printer, lines: this.tableData })
+    if (await requirePrinter()) await open(PrintPage, { lines: this.tableData })
   }
 }
