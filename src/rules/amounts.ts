@@ -27,6 +27,13 @@ export const countWithGifts = ({ count, giftCount }: GoodsLine): number => toNum
 /** Whether a line has received a quantity, be it as a gift. */
 export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
 
+/** What one costs where so many cost an amount. What costs something never costs nothing, however little that is. */
+export function priceFor(amount: unknown, count: unknown, decimals = 4): string {
+  const price = $calculate.chu(amount, count)
+  const text = price.toFixed(decimals)
+  return toNumber(text) === 0 && price > 0 ? price.toFixed(8) : text
+}
+
 /** count × price, in cents. */
 export const amountOf = (count: unknown, price: unknown): string => $calculate.cheng(count, price).toFixed(2)
 
@@ -35,12 +42,13 @@ export type Cost = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amo
 
 /**
  * What a line costs: at the quantity and the price that it came with, what it came with, for its price may be a rounded one; at
- * others, quantity × price. An amount of 0 beside a price hasn't been worked out yet.
+ * others, quantity × price. An amount of 0 beside a price hasn't been worked out yet. What came without a price costs its share.
  */
 export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = ['count', 'price', 'amount']): number {
   const [count, price, amount] = cost
   const isSame = [count, price].every(figure => toNumber(line[figure]) === toNumber(came[figure]))
-  return (isSame && toNumber(came[amount])) || $calculate.cheng(line[count], line[price])
+  const each = isMissing(line[price]) && toNumber(came[count]) ? $calculate.chu(came[amount], came[count]) : line[price]
+  return (isSame && toNumber(came[amount])) || $calculate.cheng(line[count], each)
 }
 
 /** A quantity in the goods' small unit; without a ratio it is that already. */
@@ -76,7 +84,7 @@ export function agreePrice(line: GoodsLine, countFromAmount = false, decimals = 
     if (price === 0) return countFromAmount ? { amount: 0 } : { amount: 0, count: 0 }
     return countFromAmount ? { count: $calculate.chu(amount, price).toFixed(decimals) } : {}
   }
-  if (amount > 0) return { price: $calculate.chu(amount, count).toFixed(decimals) }
+  if (amount > 0) return { price: priceFor(amount, count, decimals) }
   const worth = amountOf(count, price)
   if (isMissing(line.amount)) return { amount: worth }
   // an amount that rounding made nothing says nothing of the price; one that was typed does

@@ -112,9 +112,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   /** The line without what the focused field says, and all that has changed with that. */
   protected held: GoodsLine = {}
   private followed: readonly LineField[] = []
-  /** The figures that the user has said here, and those that he had said before he came to the focused field. */
-  protected said: readonly LineField[] = []
-  private saidBefore: readonly LineField[] = []
+  /** What the user has said here, figure by figure, and what he had said before he came to the focused field. */
+  protected said: Readonly<GoodsLine> = {}
+  private saidBefore: Readonly<GoodsLine> = {}
   /** A key came before any figure had the focus: Enter would keep the old one unseen. */
   isLost = false
 
@@ -169,7 +169,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
       this.focusKey = field.key
       this.isLost = false
       this.hold()
-    } else if (isSet(this.goodMsg[field.key])) this.markFocused()
+    } else if (isSet(this.goodMsg[field.key])) this.hold()
   }
 
   /** The quantity, or what leads in its place, takes the keypad at once. */
@@ -188,7 +188,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     this.said = this.saidBefore
     Object.assign(line, { [focusKey]: value })
     if (says) {
-      this.said = [...this.said, focusKey]
+      this.say(focusKey)
       this.recompute(focusKey)
     }
     this.followed = (Object.keys(line) as LineField[]).filter(field => line[field] !== this.held[field])
@@ -232,7 +232,6 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   agree(): void {
     this.restore()
     this.settle()
-    this.said = []
     this.hold()
   }
 
@@ -295,21 +294,21 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   /** The user turns from the figures to something else, such as a remark: the next key starts anew. */
   turnAway(): void {
     this.restore()
-    this.markFocused()
+    this.hold()
+  }
+  protected say(figure: LineField): void {
+    this.said = { ...this.said, [figure]: this.goodMsg[figure] }
   }
   /** What a figure says is worked out from others by now. */
   protected unsay(figure: LineField): void {
-    this.said = this.said.filter(said => said !== figure)
+    const { [figure]: _, ...said } = this.said
+    this.said = said
   }
   /** From now on this is how the line was. */
   private hold(): void {
     this.held = { ...this.goodMsg }
     this.followed = []
     this.saidBefore = this.said
-    this.markFocused()
-  }
-  /** The next key replaces what the focused field holds now; left empty, it has that again. */
-  private markFocused(): void {
     if (this.focusKey) this.fallback = this.goodMsg[this.focusKey]
     this.replaces = true
   }

@@ -160,6 +160,30 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     typed: [{ amount: '12', count: '0' }],
     gives: { count: '0', amount: '0.00' },
   },
+  ...[
+    'stockManagament/initializationOrders',
+    'delivery/directTransfer',
+    'pagesStock/highReturnLowAdvanceOrder',
+  ].flatMap(folder =>
+    ['', '0'].map(none => ({
+      what: `a wrong quantity, what all of it costs, ${none || 'no quantity'}, and then how many (${folder})`,
+      folder,
+      line: { ...goods, stockCost: 5, outPrice: 5, inPrice: 5 },
+      typed: [
+        { count: '1', amount: '60', outAmount: '60' },
+        { count: none },
+        { price: [], outPrice: [] },
+        { count: '12' },
+      ],
+      gives: folder.endsWith('Order') ? { outPrice: '5.0000', outAmount: '60' } : { price: '5.0000', amount: '60' },
+    })),
+  ),
+  {
+    what: 'the quantity of what came without a price',
+    line: { ...two, price: undefined },
+    typed: [{ count: '4' }],
+    gives: { price: '5.6000', amount: '22.40' },
+  },
   {
     what: 'other figures, and then those that were there',
     line: sack,
@@ -224,6 +248,20 @@ test('who asks for a price beside an amount of 0 that says nothing keeps the one
   popup.agree()
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ price: 5.6 }])
+})
+
+test('who asks for the price that an amount gives has said no price', async () => {
+  const page = await openEditor('stockManagament/initializationOrders')
+  await page.init()
+  for (const counts of [['1', '12'], ['12']]) {
+    const popup = openLine(page, { ...goods, stockCost: 5 })
+    const last = counts.pop()!
+    for (const count of counts) await typeInto(popup, 'count', count)
+    await typeInto(popup, 'amount', '60')
+    popup.agree()
+    await typeInto(popup, 'count', last)
+    expect(await popup.changeValue('enter')).toMatchObject({ price: '5.0000', amount: '60' })
+  }
 })
 
 test('who asks for the figures to agree once he has typed a price of 0 gives the goods away', async () => {

@@ -1,4 +1,3 @@
-import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
 import type { LineOperation } from '@/common/voucher'
 import {
@@ -8,6 +7,7 @@ import {
   costOf,
   fromSmallUnits,
   isSet,
+  priceFor,
   sameFigure,
   smallUnits,
 } from '@/rules/amounts'
@@ -31,7 +31,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   constructor(page: Page, operation: LineOperation) {
     super(page, operation)
     const { goodMsg: line } = this
-    for (const [, , amount] of this.costs) if (sameFigure(line[amount], 0)) Object.assign(line, { [amount]: 0 })
+    for (const [count, , amount] of this.costs) {
+      if (sameFigure(line[amount], 0)) Object.assign(line, { [amount]: 0 })
+      else if (!this.isNew && toNumber(line[amount]) && !toNumber(line[count])) this.say(amount)
+    }
   }
 
   protected override recompute(changed: LineField): void {
@@ -49,14 +52,13 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   private follow(cost: Cost, changed: LineField, counts: boolean): void {
     const line = this.goodMsg
     const [count, price, amount] = cost
-    const isPaid = counts && toNumber(line[count]) > 0 && this.said.includes(amount)
+    if (!counts && changed !== amount) this.unsay(amount)
+    const isPaid = counts && toNumber(line[count]) > 0 && amount in this.said
+    if (isPaid) Object.assign(line, { [amount]: this.said[amount] })
+    // where no quantity was ever given there is nothing to work out, but that free goods are free
+    const isWorth = counts || isSet(line[count]) || toNumber(line[price]) === 0
     if (changed === amount || isPaid) this.spread(cost)
-    else {
-      this.unsay(amount)
-      // where no quantity was ever given there is nothing to work out, but that free goods are free
-      const isWorth = counts || isSet(line[count]) || toNumber(line[price]) === 0
-      if (isWorth) Object.assign(line, { [amount]: this.worth(cost) })
-    }
+    else if (isWorth) Object.assign(line, { [amount]: this.worth(cost) })
   }
 
   /** What the line costs now, in cents. */
@@ -67,7 +69,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   /** An amount that a load has left out is there once it is tapped: what is put back is no 0. */
   override bindFocus(field: PopupField): void {
     const cost = this.costs.find(([, , amount]) => amount === field.key)
-    if (cost && field.key !== this.focusKey) {
+    if (cost && field.typed && field.key !== this.focusKey) {
+      this.leave()
       Object.assign(this.goodMsg, { [field.key]: this.goodMsg[field.key] ?? this.worth(cost) })
     }
     super.bindFocus(field)
@@ -79,8 +82,13 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const [count, price, amount] = cost
     if (toNumber(line[amount]) === 0) Object.assign(line, { [price]: 0 })
     else if (toNumber(line[count]) > 0 && money(line[amount]) !== this.worth(cost)) {
-      Object.assign(line, { [price]: $calculate.chu(line[amount], line[count]).toFixed(decimals) })
+      Object.assign(line, { [price]: priceFor(line[amount], line[count], decimals) })
     }
+  }
+
+  /** Until there is a quantity an amount gives no price. */
+  override agree(): void {
+    if (toNumber(this.goodMsg.count) > 0) super.agree()
   }
 
   override settle(): void {

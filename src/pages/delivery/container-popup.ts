@@ -3,12 +3,15 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { type LineField, type LineOwner, LinePopup, type PopupField } from '@/documents/goods/line-popup'
 import { toast } from '@/platform/overlay'
-import { type Cost, costOf } from '@/rules/amounts'
+import { costOf } from '@/rules/amounts'
 import { isWeighed, kilogramsIn } from '@/rules/weights'
 
 /** What is known of goods that are bought by the container; `ratio` is how much of them each one holds. */
 type Figure =
   ('unitCount' | 'unitPrice' | 'amount' | 'gross' | 'tare' | 'ratio') | ('count' | 'totalGross' | 'totalTare' | 'price')
+
+/** So many has a price that is worked out: of what is bought by the gram, one costs less than a cent. */
+export const PRICE_DECIMALS = 4
 
 const TOO_HEAVY = '皮重不得大于毛重'
 const EMPTY = '皮重不能大于等于毛重'
@@ -20,9 +23,6 @@ const EMPTY = '皮重不能大于等于毛重'
 export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<Page> {
   abstract readonly names: Readonly<Record<Figure, LineField>>
   override readonly emptyIsNone = false
-  /** So many decimals has a price that is worked out. */
-  readonly priceDecimals: number = 2
-
   protected raw(figure: Figure): unknown {
     return this.goodMsg[this.names[figure]]
   }
@@ -35,6 +35,11 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
   /** Writes a figure that was worked out; one that was divided by nothing stays as it was. */
   protected work(figure: Figure, value: number, decimals = 2): void {
     if (!Number.isNaN(value)) this.put(figure, rounded(value, decimals).toFixed(decimals))
+  }
+
+  /** What was paid before anybody has said for how many is still what all of them cost. */
+  override start(): void {
+    if (!this.isNew && this.value('amount') && !this.value('unitCount')) this.say(this.names.amount)
   }
 
   /** What the line's unit weighs in the goods' own: 0.5 for 斤 of goods in kg; nothing where either counts pieces. */
@@ -60,7 +65,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
   private get wrongWeight(): string | undefined {
     if (!isWeighed(this.goodMsg)) return undefined
     if (this.value('tare') > this.value('gross')) return TOO_HEAVY
-    return this.value('gross') || this.value('ratio') ? undefined : EMPTY
+    return this.value('gross') > this.value('tare') || this.value('ratio') ? undefined : EMPTY
   }
 
   /** Gross and tare are compared once the user is done with both. */
@@ -96,29 +101,25 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
 
   /** So many cost their price; an amount that was typed is what all of them cost, until a price comes after it. */
   private changeCount(): void {
-    if (this.value('unitCount') && this.said.includes(this.names.amount)) this.spread()
-    else this.changePrice()
+    const { amount } = this.names
+    if (this.value('unitCount') && amount in this.said) {
+      this.put('amount', this.said[amount])
+      this.changeAmount()
+    } else this.work('amount', this.cost)
   }
-  private changePrice(): void {
+  protected changePrice(): void {
     this.unsay(this.names.amount)
     this.work('amount', this.cost)
   }
-
-  private get costFields(): Cost {
-    return [this.names.unitCount, this.names.unitPrice, this.names.amount]
+  /** An amount gives the price; until there is a count the one from before stays, unless the goods are free. */
+  protected changeAmount(): void {
+    const price = this.value('amount') && $calculate.chu(this.raw('amount'), this.raw('unitCount'))
+    this.work('unitPrice', price, PRICE_DECIMALS)
   }
   /** What so many containers cost. */
   protected get cost(): number {
-    return costOf(this.goodMsg, this.operation.item, this.costFields)
-  }
-
-  /** An amount gives the price; until there is a count the one from before stays, unless the goods are free. */
-  private spread(): void {
-    const price = this.value('amount') && $calculate.chu(this.raw('amount'), this.raw('unitCount'))
-    this.work('unitPrice', price, this.priceDecimals)
-  }
-  protected changeAmount(): void {
-    this.spread()
+    const { unitCount, unitPrice, amount } = this.names
+    return costOf(this.goodMsg, this.operation.item, [unitCount, unitPrice, amount])
   }
 
   protected weigh(): void {
@@ -144,7 +145,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     if (this.keepsPrice) return
     const { unitPrice, amount } = this.names
     const tellPrice = (worth: Figure, of: Figure) =>
-      this.work('price', $calculate.chu(this.raw(worth), this.raw(of)), Math.max(decimals, this.priceDecimals))
+      this.work('price', $calculate.chu(this.raw(worth), this.raw(of)), PRICE_DECIMALS)
     // until there is a count, what one costs tells the price; an amount that rounding made nothing never does
     if (!this.value('count')) {
       if (changed === unitPrice || changed === amount) tellPrice('unitPrice', 'ratio')

@@ -182,7 +182,8 @@ class DirectLine extends PricedPopup<DirectEdit> {
 
   private readonly isCode = this.goodMsg.goodsType === 'CODE'
   protected override recompute(changed: LineField) {
-    if (!this.isCode || changed !== 'amount') super.recompute(changed)
+    if (this.isCode && changed === 'amount') this.unsay(changed)
+    else super.recompute(changed)
   }
   /** Goods that only stand for a code are worth nothing by themselves: another amount that is typed for them is none. */
   protected override restore() {

@@ -67,19 +67,19 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     'the first count leaves the given price',
     { ...counted, unitPrice: 12, price: 2 },
     { unitCount: ['1', '10'] },
-    { unitPrice: 12, count: '60.00', amount: '120.00', price: '2.00' },
+    { unitPrice: 12, count: '60.00', amount: '120.00', price: '2.0000' },
   ],
   [
     'one piece tells what a container costs',
     { ...counted, price: 2 },
     { unitCount: '3' },
-    { unitPrice: '12.00', amount: '36.00', price: '2.00' },
+    { unitPrice: '12.0000', amount: '36.00', price: '2.0000' },
   ],
   [
     'a later count costs as much each, whatever was typed in between',
     { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
     { unitCount: ['0', '', '1', '15'] },
-    { unitPrice: 12, amount: '180.00', count: '90.00', price: '2.00' },
+    { unitPrice: 12, amount: '180.00', count: '90.00', price: '2.0000' },
   ],
   [
     'nothing bought costs nothing, at the same price',
@@ -97,13 +97,13 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     'an amount typed before the count gives the price',
     counted,
     { amount: '90', unitCount: '3' },
-    { amount: '90', unitPrice: '30.00', price: '5.00' },
+    { amount: '90', unitPrice: '30.0000', price: '5.0000' },
   ],
   [
     'more in each container',
     { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
     { purchaseRatio: '8' },
-    { count: '80.00', amount: 120, price: '1.50' },
+    { count: '80.00', amount: 120, price: '1.5000' },
   ],
   [
     'gross, count and price of weighed goods',
@@ -115,28 +115,40 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     'a price by weight tells what a container costs',
     { ...weighed, purchaseUnit: '斤', price: 3 },
     { unitCount: '2', grossWeight: ['1', '10'] },
-    { unitPrice: '30.00', amount: '60.00', price: '3.00' },
+    { unitPrice: '30.0000', amount: '60.00', price: '3.0000' },
   ],
   [
     'what all of them cost, before how many and how heavy they are',
     { ...weighed, price: 3 },
     { amount: '90', grossWeight: '10', unitCount: '2', tareWeight: '1' },
-    { unitPrice: '45.00', amount: '90', price: '5.00' },
+    { unitPrice: '45.0000', amount: '90', price: '5.0000' },
+  ],
+  [
+    'how many, once it was said what all of them cost',
+    { ...counted, amount: 90, unitCount: 0, unitPrice: 12 },
+    { unitCount: '3' },
+    { unitPrice: '30.0000', amount: 90, price: '5.0000' },
+  ],
+  [
+    'how much, in a unit that costs less than a cent',
+    { ...weighed, unit: 'kg', purchaseUnit: '克', price: 3 },
+    { unitCount: '500' },
+    { count: '0.50', amount: '1.50' },
   ],
   [
     'nor does a price that was typed and taken back',
     { ...weighed, purchaseUnit: '斤', price: 3 },
     { unitPrice: ['2', ''], unitCount: '2', grossWeight: '10' },
-    { unitPrice: '30.00', amount: '60.00', price: '3.00' },
+    { unitPrice: '30.0000', amount: '60.00', price: '3.0000' },
   ],
   ...[counted, weighed, { ...weighed, purchaseUnit: '斤' }].map((goods): [string, GoodsLine, Typed, GoodsLine] => [
     `nothing is paid for ${goods.name} by the ${goods.purchaseUnit}, however many`,
     { ...goods, price: 2 },
     { amount: '0', unitCount: ['1', '12'], grossWeight: '10' },
-    { unitPrice: '0.00', amount: '0', price: '0.00' },
+    { unitPrice: '0.0000', amount: '0', price: '0.0000' },
   ]),
-  ['what one costs, before anybody says how many', { ...counted, price: 2 }, { unitPrice: '9' }, { price: '1.50' }],
-  ['nothing, before anybody says how many', { ...counted, price: 2 }, { amount: '0' }, { price: '0.00' }],
+  ['what one costs, before anybody says how many', { ...counted, price: 2 }, { unitPrice: '9' }, { price: '1.5000' }],
+  ['nothing, before anybody says how many', { ...counted, price: 2 }, { amount: '0' }, { price: '0.0000' }],
   [
     'how many, in another unit of weight than that of the goods',
     { ...weighed, unit: 'kg', purchaseUnit: '斤', price: 3 },
@@ -147,25 +159,25 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     'an amount that begins with a 0 gives nothing away',
     { ...weighed, purchaseUnit: '斤', price: 2 },
     { amount: ['0', '0.', '0.5'], unitCount: '3', grossWeight: '10' },
-    { unitPrice: '0.17', amount: '0.5', price: '0.02' },
+    { unitPrice: '0.1667', amount: '0.5', price: '0.0167' },
   ],
   [
     'a price that the buyer has typed stays, though he takes back another figure',
     { ...weighed, purchaseUnit: '斤', price: 3 },
     { unitPrice: '25', unitCount: '2', amount: ['5', ''], grossWeight: '10' },
-    { unitPrice: '25', amount: '50.00', price: '2.50' },
+    { unitPrice: '25', amount: '50.00', price: '2.5000' },
   ],
   [
     'a count of weighed goods costs more',
     { ...weighed, grossWeight: 22, tareWeight: 2, purchaseRatio: 20, unitCount: 3, unitPrice: 50, amount: 150 },
     { unitCount: '4' },
-    { amount: '200.00', count: '80.00', price: '2.50' },
+    { amount: '200.00', count: '80.00', price: '2.5000' },
   ],
   [
     'the count of weighed goods as it was',
     { ...weighed, purchaseRatio: 10, unitCount: 30, unitPrice: 33.33, amount: 1000 },
     { unitCount: ['3', '30'] },
-    { amount: '1000.00', price: '3.33' },
+    { amount: '1000.00', price: '3.3333' },
   ],
   [
     'nothing: weights that a load left out are there',
@@ -189,14 +201,14 @@ test('a count that is put right costs its price; goods that are free stay so, ho
   page.tableData = [item]
   await enterLine(page, item, { amount: '0' })
   await enterLine(page, page.tableData[0]!, { unitCount: '5' })
-  expect(page.tableData).toMatchObject([{ unitPrice: '0.00', amount: '0.00' }])
+  expect(page.tableData).toMatchObject([{ unitPrice: '0.0000', amount: '0.00' }])
 })
 
 test('goods that were not asked for keep the price of their container, whatever their count', async () => {
   const page = await begun()
   const catalogued = { name: '饼干', no: '7', unit: '盒', ratio: 6, purchasePrice: 12 }
   const { line } = await enterLine(page, catalogued, { unitCount: '2' }, { unitPrice: '10' }, { unitCount: '3' })
-  expect(line).toMatchObject({ unitPrice: '10', amount: '30.00', count: '18.00', price: '1.67' })
+  expect(line).toMatchObject({ unitPrice: '10', amount: '30.00', count: '18.00', price: '1.6667' })
   // an amount that was taken back gives nothing away, whatever is said next
   const taken = openLine<PurchaseTaskLine>(page, catalogued)
   await typeInto(taken, 'amount', '5', '')
@@ -243,7 +255,7 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
   await typeInto(unknown, 'unitCount', '2')
   expect([await unknown.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不能大于等于毛重'])
   await press(unknown, '10')
-  expect(await unknown.changeValue('enter')).toMatchObject({ count: '20.00', unitPrice: '30.00', amount: '60.00' })
+  expect(await unknown.changeValue('enter')).toMatchObject({ count: '20.00', unitPrice: '30.0000', amount: '60.00' })
   // a container that holds more costs more, whatever count is typed after it
   const bought = openLine<PurchaseTaskLine>(page, {
     ...weighed,
@@ -255,7 +267,7 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
   await typeInto(bought, 'unitCount', '1')
   await pick(bought, 1.5)
   await press(bought, '3')
-  expect(bought.goodMsg).toMatchObject({ unitCount: '3', unitPrice: '40.00', amount: '120.00' })
+  expect(bought.goodMsg).toMatchObject({ unitCount: '3', unitPrice: '40.0000', amount: '120.00' })
   const popup = openLine<PurchaseTaskLine>(page, { ...weighed, tareWeight: 2 })
   await typeInto(popup, 'unitCount', '3')
   expect([await popup.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不得大于毛重'])

@@ -102,6 +102,14 @@ describe('the figures of a line', () => {
     expect(page.tableData).toMatchObject([{ count: '5', price: '3.0000', amount: '15.00' }])
   })
 
+  test('another way to get the goods, and back, leaves what was paid as it was', async () => {
+    const { page, type, choose } = await popupOf('订货采集', four)
+    await type('amount', '20')
+    for (const value of ['0', '1']) await Promise.all([choose('本次模式'), answer(SelectCustomer, { value })])
+    await type('count', '5', 'enter')
+    expect(page.tableData).toMatchObject([{ price: '4.0000', amount: '20' }])
+  })
+
   test('an emptied amount stays empty for what is typed next', async () => {
     const { popup, type } = await popupOf('订货采集', four)
     await type('amount', '')

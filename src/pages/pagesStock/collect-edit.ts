@@ -8,7 +8,7 @@ import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { amount, type Note, type PopupChoice, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { open } from '@/platform/dialogs'
-import { costOf, ifKnown, sum } from '@/rules/amounts'
+import { ifKnown, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
@@ -136,22 +136,23 @@ class CollectLine extends PricedPopup<CollectEdit> {
   }
 
   /** What who may not see a centre's price has in each way: that price must not become a supplier's, nor be lost. */
-  private readonly ways = new Map<number, Partial<GoodsLine>>([
-    [BY_STORE, { supplierId: '', supplierName: '', price: 0 }],
+  private readonly ways = new Map<number, Record<'line' | 'said', GoodsLine>>([
+    [BY_STORE, { line: { supplierId: '', supplierName: '', price: 0 }, said: {} }],
   ])
 
   private async pickMode(): Promise<void> {
     const mode = await choose('采集配送模式', deliveryModes, ({ text }) => text, this.mode?.text)
-    if (!mode) return
-    const { goodMsg: line } = this
     const before = this.mode?.value
+    if (!mode || mode.value === before) return
+    const { goodMsg: line, said } = this
     line.goodsDeliveryMode = mode.value
-    if (before !== mode.value) this.unsay('amount')
-    if (before && before !== mode.value && hidesPrice('DELIVERY_PRICE')) {
+    if (before && hidesPrice('DELIVERY_PRICE')) {
       const { supplierId, supplierName, price } = line
-      this.ways.set(before, { supplierId, supplierName, price })
-      Object.assign(line, this.ways.get(mode.value))
-      line.amount = this.worth()
+      this.ways.set(before, { line: { supplierId, supplierName, price }, said })
+      const way = this.ways.get(mode.value)
+      Object.assign(line, way?.line)
+      this.said = way?.said ?? {}
+      this.recompute('count')
     }
     // the figure that had the keypad may be fixed now
     const [count] = this.figures
@@ -178,12 +179,12 @@ class CollectLine extends PricedPopup<CollectEdit> {
     if (row) this.takePartner({ supplierId: row.supplierId, supplierName: row.supplierName }, row.purchasePrice)
   }
 
-  /** Whoever supplies the goods brings his price: an amount that was typed before says no more what they cost. */
+  /** Whoever supplies the goods brings his price. */
   private takePartner(partner: Partial<GoodsLine>, price: Numeric): void {
-    this.unsay('amount')
-    const counted = { ...this.goodMsg, price: this.page.centPrices ? money(price) : price }
-    const amount = costOf(counted, this.operation.item).toFixed(2)
-    Object.assign(this.goodMsg, partner, { price: price || 0, amount })
+    const { goodMsg: line, page } = this
+    Object.assign(line, partner, { price: page.centPrices ? money(price) : price })
+    this.recompute('price')
+    line.price = price || 0
   }
 
   protected override refusal(): string | undefined {

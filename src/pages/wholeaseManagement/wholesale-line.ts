@@ -60,31 +60,28 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     this.goodMsg.amount ??= this.cost
   }
 
+  /** Of what the user says of the price the last counts: the other figures follow from it, and from how many there are. */
   protected override recompute(changed: LineField) {
-    if (changed === 'giftCount' || changed === 'pointVal') return
     const line = this.goodMsg
-    const typed = line[changed]
+    if (changed === 'giftCount' || changed === 'pointVal') return
     if (changed === 'discount' && toNumber(line.referPrice) === 0) return
-    // an amount that was typed is what all of them cost, until a price comes after it, be it the one that it gave: of what
-    // the user says of the price, the last counts
-    if (changed !== 'count') for (const figure of priced) if (figure !== changed) this.unsay(figure)
-    // who types 0 as an amount gives the goods away
-    const isFree = changed === 'amount' && toNumber(typed) === 0
-    if (!isFree && sameFigure(typed, this.held[changed])) return
+    const counts = changed === 'count'
+    if (!counts) for (const figure of priced) if (figure !== changed) this.unsay(figure)
+    // who types 0 there gives the goods away
+    const isFree = !counts && toNumber(line[changed]) === 0
+    if (!isFree && sameFigure(line[changed], this.held[changed])) return
+    // a quantity that only followed from an amount follows anew
+    const isCounted = 'count' in this.said || toNumber(this.operation.item.count) > 0
+    if (!counts && !isCounted) line.count = 0
+    if (counts) this.climb()
     if (changed === 'discount') this.takeOff()
-    // goods that cost nothing, though others pay for them, were given away: they are free, however many
-    const isGiven = toNumber(line.price) === 0 && toNumber(line.referPrice) !== 0
-    const isPaid = changed === 'count' && toNumber(typed) > 0 && this.said.includes('amount')
-    if (changed === 'count' && !isGiven) this.climb()
     // an amount that only had its quantity or its price to come gives the other one
-    const other = changed === 'count' ? line.price : line.count
-    const isOpen = toNumber(line.amount) !== 0 && toNumber(other) === 0
+    const isOpen = !isFree && toNumber(line.amount) !== 0 && toNumber(counts ? line.price : line.count) === 0
+    const isPaid = counts && toNumber(line.count) > 0 && 'amount' in this.said
+    if (isPaid) line.amount = this.said.amount
     if (changed === 'amount' || isPaid || isOpen) this.spread()
-    else {
-      this.unsay('amount')
-      line.amount = this.cost
-    }
-    if (!this.said.includes('discount') && toNumber(line.referPrice) !== 0) {
+    else line.amount = this.cost
+    if (!('discount' in this.said) && toNumber(line.referPrice) !== 0) {
       line.discount = discountOf(line.price, line.referPrice)
     }
   }
@@ -98,9 +95,12 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
   /** A ladder's prices and point rates follow the quantity, but for what the user has said himself. */
   private climb() {
     const { goodMsg: line, said } = this
+    // goods that cost nothing, though others pay for them, were given away: they are free, however many
+    const isGiven = toNumber(line.price) === 0 && toNumber(line.referPrice) !== 0
     const step = Object.entries(this.page.priceForCount(line))
-    Object.assign(line, Object.fromEntries(step.filter(([figure]) => !said.includes(figure as LineField))))
-    if (step.length > 0 && said.includes('discount')) this.takeOff()
+    const keeps = (figure: string) => figure in said || (isGiven && figure === 'price')
+    Object.assign(line, Object.fromEntries(step.filter(([figure]) => !keeps(figure))))
+    if (step.length > 0 && 'discount' in said) this.takeOff()
   }
 
   /** A typed amount gives the price; or, where only that is known, the quantity. */

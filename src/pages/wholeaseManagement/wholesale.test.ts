@@ -165,6 +165,12 @@ describe('the figures of a line', () => {
       gives: { count: 12, price: '5', amount: 60 },
     },
     {
+      what: 'and from another price',
+      line: none,
+      typed: { amount: '36', price: '5' },
+      gives: { count: 7.2, price: '5', amount: 36 },
+    },
+    {
       what: 'but nothing costs nothing',
       line: { ...none, price: 0 },
       typed: { amount: '5' },

@@ -11,7 +11,7 @@ import {
 import { open } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
 import { amountWord, isWeighed, kilogramsIn } from '@/rules/weights'
-import { ContainerPopup } from '../container-popup'
+import { ContainerPopup, PRICE_DECIMALS } from '../container-popup'
 import { SelectGoodsSupplier } from './pickers'
 import type { PurchaseTask } from './purchase-task'
 import SelectContainer from './SelectContainer.vue'
@@ -33,6 +33,7 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
   }
 
   override start(): void {
+    super.start()
     const line = this.goodMsg
     if (this.isNew) {
       Object.assign(line, { purchaseRatio: line.ratio, unitPrice: line.purchasePrice })
@@ -43,11 +44,11 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     line.grossWeight = toNumber(line.grossWeight) || this.unsaid
     line.tareWeight ||= 0
     if (isMissing(line.totalGrossWeight)) this.weighAll()
+    if (!toNumber(line.amount) && (this.isLoose || !toNumber(line.unitPrice))) this.asked = line.price
     // what one piece is to cost tells what a container of them does
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
-      this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio))
+      this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), PRICE_DECIMALS)
     }
-    if (!toNumber(line.amount) && (this.isLoose || !toNumber(line.unitPrice))) this.asked = line.price
   }
 
   /** What goods are to cost by their own weight. */
@@ -56,9 +57,9 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
   /** A container that holds more costs as much more, unless the buyer has said what he pays for one. */
   protected override weigh(): void {
     super.weigh()
-    const isSaid = [this.names.unitPrice, this.names.amount].some(figure => this.said.includes(figure))
+    const isSaid = this.names.unitPrice in this.said || this.names.amount in this.said
     if (!toNumber(this.asked) || isSaid || this.value('ratio') <= 0) return
-    this.work('unitPrice', $calculate.cheng(this.asked, this.raw('ratio')))
+    this.work('unitPrice', $calculate.cheng(this.asked, this.raw('ratio')), PRICE_DECIMALS)
     this.work('amount', this.cost)
   }
 
@@ -119,8 +120,13 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     if (!container) return
     const each = kilogramsIn(this.goodMsg.unit)
     const tareWeight = each ? rounded($calculate.chu(container.weight, each), 4) : 0
-    // what loose goods weigh says nothing of a container; a weight that was typed is a text, and stays
-    if (this.isLoose && this.goodMsg.grossWeight === this.unsaid) this.goodMsg.grossWeight = 0
+    if (this.isLoose) {
+      // what loose goods weigh says nothing of a container; a weight that was typed is a text, and stays
+      if (this.goodMsg.grossWeight === this.unsaid) this.goodMsg.grossWeight = 0
+      // nor is what one of them costs its price
+      this.asked = this.raw('price')
+      this.unsay(this.names.unitPrice)
+    }
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
     this.weigh()
     this.derive(undefined, 4)

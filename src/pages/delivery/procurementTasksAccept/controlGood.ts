@@ -28,7 +28,6 @@ const cost = (label: string, key: LineField): PopupField => quantity(label, key,
 export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
   override readonly title = '设定验收数量'
   override readonly needsDate = true
-  override readonly priceDecimals = 4
   override readonly names = {
     ...({ unitCount: 'confirmUnitCount', unitPrice: 'confirmUnitPrice', amount: 'confirmAmount' } as const),
     ...({ ratio: 'confirmPurchaseRatio', gross: 'confirmGrossWeight', tare: 'confirmTareWeight' } as const),
@@ -38,6 +37,7 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
 
   /** Goods that no buyer has entered come by their own unit. */
   override start(): void {
+    super.start()
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.unsaid
     if (isMissing(line.confirmTotalGrossWeight)) this.weighAll()
@@ -79,9 +79,18 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
    * amount tells what one costs.
    */
   protected override changeAmount(): void {
-    if (this.value('unitPrice') === 0 || this.said.includes(this.names.unitCount)) super.changeAmount()
+    if (this.value('unitPrice') === 0 || this.names.unitCount in this.said) super.changeAmount()
     else if (this.value('amount') && this.value('amount') !== this.cost)
       this.work('unitCount', $calculate.chu(this.raw('amount'), this.raw('unitPrice')))
+  }
+
+  /** A count that only followed from the amount follows anew. */
+  protected override changePrice(): void {
+    const { unitCount, amount } = this.names
+    const follows = amount in this.said && !(unitCount in this.said) && this.value('unitPrice') > 0
+    if (follows) this.changeAmount()
+    else super.changePrice()
+    this.unsay(amount)
   }
 
   /** A tare above the gross is a weight that isn't typed to its end. */

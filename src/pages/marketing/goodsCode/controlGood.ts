@@ -39,7 +39,7 @@ export class DiscountLine extends LinePopup {
 
   protected override recompute(changed: LineField): void {
     const { discountRate: rate, oldPrice } = this.goodMsg
-    if (changed !== 'discountRate' || rate === '') return
+    if (changed !== 'discountRate') return
     this.goodMsg.price = $calculate.cheng(oldPrice, $calculate.chu(rate, 100)).toFixed(2)
   }
 

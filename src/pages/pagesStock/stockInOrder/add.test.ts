@@ -36,7 +36,7 @@ describe('what is typed, and what the line holds then', () => {
     ['a price finer than cents', { count: '3', price: '1.2346' }, { price: '1.2333', amount: '3.70' }],
     ['an amount for a quantity', { count: '3', amount: '100' }, { price: '33.3333', amount: '100.00' }],
     ['an amount for very many', { count: '1000', amount: '123.45' }, { price: '0.1235', amount: '123.45' }],
-    ['a small one', { count: '30000', amount: '1' }, { price: '0.0000', amount: '1.00' }],
+    ['a small one', { count: '30000', amount: '1' }, { price: '0.00003333', amount: '1.00' }],
     ['an amount, then a gift', { count: '3', amount: '100', giftCount: '1' }, { price: '33.3333', amount: '100.00' }],
     ['an amount for a price', { price: '2.5', amount: '10' }, { count: '4.0000', price: '2.5', amount: '10.00' }],
     ['a gift alone keeps its price', { giftCount: '2', price: '5' }, { count: 0, giftCount: '2', price: '5' }],
@@ -140,11 +140,15 @@ test.each<{ what: string; goods: GoodsLine; typed: Typed; stored: boolean; price
   if (!stored) expect(overlay.toast).toBe('该商品的采购单价高于进货价调整比例10%')
 })
 
-test('an amount that is to give the quantity stays where its price is refused', async () => {
+test('what was paid stays where its price is refused', async () => {
   const popup = openLine(await receipt(), { ...biscuit, price: 5 })
   await typeInto(popup, 'amount', '60')
   await typeInto(popup, 'price', '50', 'enter')
   expect(await popup.changeValue('enter')).toMatchObject({ count: '12.0000', price: 5, amount: '60.00' })
+  const other = openLine(await receipt(), { ...biscuit, price: 5 })
+  await typeInto(other, 'amount', '48')
+  await typeInto(other, 'count', '1', 'enter', '12')
+  expect(await other.changeValue('enter')).toMatchObject({ count: '12', price: '4.0000', amount: '48.00' })
 })
 
 test('the price that is put back stays where the figure is then cleared, or more are typed', async () => {

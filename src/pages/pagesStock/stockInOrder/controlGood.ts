@@ -61,8 +61,9 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
       : toNumber(line.price) > highest
     if (rise > 0 && highest > 0 && over && !this.blind) {
       line.price = line.oldPrice
-      // an amount that is still to give the quantity stays
-      if (toNumber(typed.count) > 0) this.recompute('price')
+      // a refused price says nothing: what was paid stays, also where it is still to give the quantity
+      if (toNumber(typed.count) === 0 && toNumber(typed.amount) > 0) this.say('amount')
+      else if (!('amount' in this.said)) this.recompute('price')
       return `该商品的采购单价高于进货价调整比例${rise}%`
     }
     return super.refusal()
