@@ -66,11 +66,14 @@ export function opened(line: PickLine, row: PickRow): PickLine {
 export const hasWeights = (line: PickLine): boolean =>
   isWeighed(line) && !(kilogramsIn(line.unit) && kilogramsIn(line.purchaseUnit))
 
-/** A box that nobody has weighed weighs what it holds, where that is known. */
+/** What a box weighs, full and empty, where only the other is known, or neither: it holds what the server says. */
 export function heldWeight(line: PickLine): Partial<PickLine> {
   const { purchaseRatio, grossWeight, tareWeight } = line
-  if (!hasWeights(line) || toNumber(grossWeight) || !toNumber(purchaseRatio)) return {}
-  return { grossWeight: $calculate.jia(purchaseRatio, tareWeight), tareWeight: toNumber(tareWeight) }
+  if (!hasWeights(line) || !toNumber(purchaseRatio)) return {}
+  if (!toNumber(grossWeight)) {
+    return { grossWeight: $calculate.jia(purchaseRatio, tareWeight), tareWeight: toNumber(tareWeight) }
+  }
+  return isMissing(tareWeight) ? { tareWeight: Math.max($calculate.jian(grossWeight, purchaseRatio), 0) } : {}
 }
 
 /**

@@ -51,6 +51,11 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { purchaseRatio: 10, totalCount: 40 },
   ],
   [
+    'crates that are known to weigh nothing when they are empty',
+    { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', purchaseRatio: 10, grossWeight: 10, unitCount: 4 },
+    { purchaseRatio: 10, totalCount: 40 },
+  ],
+  [
     'crates that nobody has weighed',
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: 4 },
     { totalCount: 0 },
