@@ -24,8 +24,8 @@ export interface Draft {
 const known = shallowRef<readonly Draft[]>([])
 const entryOf = (id: string) => `drafts/${id}`
 const others = (id: string) => known.value.filter(draft => draft.id !== id)
-/** What has been saved or given up and still lies there: a full disk takes no removal either. */
-const leftovers = new Set<string>()
+/** What has been saved or given up and still lies there: a full disk takes no removal either, but mostly a few more letters. */
+const leftovers = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
 
 export const currentOwner = (): string => {
   const { merchantId, id, username } = userInfo()
@@ -55,7 +55,7 @@ async function moveEntries(): Promise<void> {
 /** Reads what there is by now: earlier visits have left something, and other windows do. */
 export async function findDrafts(): Promise<void> {
   await moveEntries().catch(() => {})
-  await Promise.all([...leftovers].map(dropDraft))
+  await Promise.all(leftovers().map(dropDraft))
   const read = () => keptTexts.read(entryOf(''))
   // a database that didn't open the first time may open now
   const entries = await read()
@@ -64,7 +64,7 @@ export async function findDrafts(): Promise<void> {
   if (!entries) return
   const found = [...entries.values()]
     .flatMap(text => parseJson<Draft>(text) ?? [])
-    .filter(({ id }) => !leftovers.has(id))
+    .filter(({ id }) => !leftovers().includes(id))
   known.value = found.sort((one, other) => other.at.localeCompare(one.at))
 }
 
@@ -80,8 +80,13 @@ export async function listDraft(
 
 export async function dropDraft(id: string): Promise<void> {
   known.value = others(id)
-  leftovers.delete(id)
-  await keptTexts.remove(`${id}/`, entryOf(id)).catch(() => leftovers.add(id))
+  const isGone = await keptTexts.remove(`${id}/`, entryOf(id)).then(
+    () => true,
+    () => false,
+  )
+  const rest = leftovers().filter(left => left !== id)
+  if (!isGone) storage.setJson('leftovers', [...rest, id])
+  else if (rest.length < leftovers().length) storage.setJson('leftovers', rest)
   // it may have been read meanwhile
   known.value = others(id)
 }

@@ -125,7 +125,8 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       fresh.push([`${id}/${this.next}`, line])
       return this.next++
     })
-    const text = JSON.stringify({ ...work, unconfirmed, order } satisfies Kept)
+    // a field that a choice has emptied must not be filled from the server's copy again
+    const text = JSON.stringify({ ...work, unconfirmed, order } satisfies Kept, (_, value) => value ?? null)
     const at = new DateHelper().format('YYYY-MM-DD HH:mm')
     const draft = { id, owner, path, documentId, no: this.name || '', at, lines: lines?.length, unconfirmed }
 

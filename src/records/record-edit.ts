@@ -9,6 +9,7 @@ import {
   reading,
   tellFailure,
 } from '@/common/http'
+import { valueKey } from '@/common/values'
 import { askToGoOn, Edit } from '@/forms/edit'
 import { type FormRow, rowFor } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
@@ -138,10 +139,12 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     this.unsaved = true
   }
 
-  /** The row that is being typed into: what follows on its value comes once it is left. */
+  /** The row that is being typed into, and what it said before: what follows on its value comes once it is left. */
   typing = ''
+  typedOver = ''
   /** Takes what was entered in a row. */
   enter(row: FormRow<this>, value: unknown): void {
+    if (this.typing !== row.field) this.typedOver = valueKey(this.form[row.field as keyof Form])
     this.typing = row.field
     if (row.write) row.write(this, value)
     else this.set({ [row.field]: value } as Partial<Form>)
@@ -159,10 +162,13 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   protected refusal(): Refusal | undefined {
     return undefined
   }
-  /** Says what is wrong, and shows the field to mend wherever it is. */
+  /** Says what is wrong, and leads to the field to mend. */
   protected refuse([message, field]: Refusal): void {
     toast(message, 3000)
-    if (!field) return
+    if (field) this.lead(field)
+  }
+  /** Shows a field, wherever it is. */
+  lead(field: string): void {
     const at = this.tabs.findIndex(
       ({ text, sections = [] }) => text === field || sections.some(({ rows }) => rows.some(row => row.field === field)),
     )

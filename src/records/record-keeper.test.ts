@@ -82,24 +82,28 @@ test('unsaved work is laid over what others have changed; where both have change
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
 })
 
-test('what follows on a value follows after all where the app ended while it was being typed', async () => {
-  const page = await open()
-  page.enter(priced, '5')
-  await draft()
+test.each([
+  ['comes once he leaves it', '52', true],
+  ['doesn’t come where it says what it did', '7', false],
+])('who was typing as the app ended is back in that row; what follows on it %s', async (_, last, follows) => {
+  await isNow({ price: 7 }, 2)
+  const page = await open('1001')
+  page.set({ goodsSpec: '120g' })
+  for (const value of ['5', last]) page.enter(priced, value)
   const again = await resume()
-  await vi.waitFor(() => expect(again.form).toMatchObject({ price: '5', name: '5元' }))
+  await vi.waitFor(() => expect(again.form.goodsSpec).toBe('120g'))
+  expect([again.pointed, again.given.has('price'), again.form.name]).toEqual(['price', follows, undefined])
 })
 
-test('nothing follows once more on a value that was left before the app ended', async () => {
+test('nobody is led to a row that was left before the app ended', async () => {
   const page = await open()
   page.enter(priced, '5')
-  page.set({ name: '饼干' })
   await draft()
   page.typing = ''
   await vi.waitFor(() => expect([...stored.values()].join()).toContain('"typing":""'))
   const again = await resume()
   await vi.waitFor(() => expect(again.form.price).toBe('5'))
-  expect(again.form.name).toBe('饼干')
+  expect([again.pointed, again.given.has('price')]).toEqual(['', false])
 })
 
 test('what the server holds as it was typed is no question', async () => {

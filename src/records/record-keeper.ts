@@ -1,3 +1,4 @@
+import { valueKey } from '@/common/values'
 import { tellKept } from '@/forms/edit'
 import { withoutSecrets } from '@/forms/form-row'
 import { WorkKeeper } from '@/forms/work-keeper'
@@ -14,8 +15,9 @@ interface Work {
   before: readonly Said[]
   /** The secrets that he has typed, by their fields alone. */
   forgotten: readonly string[]
-  /** The row that he was typing into. */
+  /** The row that he was typing into, and what it said before. */
   typing?: string
+  typedOver?: string
 }
 
 /**
@@ -47,7 +49,8 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     if (!page.unconfirmed && fields.length === 0) return undefined
     const typed = Object.keys(all).filter(field => !(field in form) && all[field])
     const before = [...page.known, said].map(one => Object.fromEntries(fields.map(field => [field, one[field]])))
-    return { form, own, before, forgotten: [...forgotten, ...typed], typing: page.typing }
+    const { typing, typedOver } = page
+    return { form, own, before, forgotten: [...forgotten, ...typed], typing, typedOver }
   }
 
   protected showKept({ form, own }: Work): Promise<unknown> {
@@ -59,15 +62,19 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     // what earlier versions of the app have kept is no list, and asked about
     return selectId && isOvertaken(Object.keys({ ...form, ...own }), said, [before].flat()) ? CHANGED : undefined
   }
-  protected takeUp({ form, own, unconfirmed, forgotten = [], typing }: Work & { unconfirmed: boolean }): void {
-    Object.assign(this.page, own, { unconfirmed, forgotten })
+  protected takeUp(work: Work & { unconfirmed: boolean }): void {
+    const { form, own, unconfirmed, forgotten = [], typing = '', typedOver = '' } = work
+    const { page } = this
+    Object.assign(page, own, { unconfirmed, forgotten, typing, typedOver })
     // what was kept has been seen already
-    this.page.given.clear()
-    this.page.set(form)
-    // he has left that row by now
-    const row = this.page.rows.find(({ field }) => field === typing)
-    row?.left?.(this.page as never)
-    this.page.askAgain()
+    page.given.clear()
+    page.set(form)
+    if (typing) {
+      // he may not have typed it to its end: what follows on it comes once he leaves it, as if he had never been away
+      if (valueKey((page.form as Fields)[typing]) !== typedOver) page.given.add(typing)
+      page.lead(typing)
+    }
+    page.askAgain()
   }
 }
 

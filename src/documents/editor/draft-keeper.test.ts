@@ -75,6 +75,18 @@ test('what was entered is there again after the session has ended, and gone once
   await vi.waitFor(() => expect(stored.size).toBe(0))
 })
 
+test('what a choice has emptied isn’t filled from the saved document again', async () => {
+  const voucher = { ...header, locationManage: 2 }
+  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher, details: [biscuit] })
+  const page = await open({ id })
+  await page.apply({ header: { warehouseId: '1112', locationManage: undefined } })
+  const draft = await drafts(1)
+  endSession()
+  const again = await resume(draft)
+  await vi.waitFor(() => expect(again.form.warehouseId).toBe('1112'))
+  expect(again.form.locationManage ?? undefined).toBeUndefined()
+})
+
 test('what a masked row of the header holds never lies on the device', async () => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: { ...header, subName: 'secret' } })
   const page = await openEditor('stockManagament/otherIn', { id })

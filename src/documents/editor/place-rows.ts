@@ -176,9 +176,7 @@ export function warehouse(
       const row = await accepted(picked, page, choice)
       if (!row) return picked && page.tableData.length === 0 ? { header: emptied(...fields) } : undefined
       const taken = takeWarehouse(row)
-      const header = Object.fromEntries(
-        fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place] ?? '']),
-      )
+      const header = Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]]))
       const warehouseId = page.form[id]
       const moving = hasMovingLocations(row.locationManage)
       const sourced = page.sourceFields.some(field => page.form[field])

@@ -113,7 +113,7 @@ describe('received against an order', () => {
     await Promise.all([choose(page, '入库仓库'), answer(SelectWarehouse, moving)])
     await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' })])
     expect(page.form).toMatchObject({ centreId: '102', warehouseId: '1114', locationManage: 2, merchantId: '111' })
-    expect([page.tableData.length, page.sourced, page.form.warehouseNo]).toEqual([1, true, ''])
+    expect([page.tableData.length, page.sourced, page.form.warehouseNo]).toEqual([1, true, undefined])
 
     const supplier = choose(page, '供应商')
     await answer(SelectSupplier, { id: '2001', name: '云岭', balanceMode: 'CASH' })

@@ -145,7 +145,7 @@ test('a plan brings its place; counted lines stay, without the locations of anot
   expect(page.form.preVoucherInfos).toBe(preVoucherInfos)
 
   await Promise.all([pick(page, '盘点仓库'), answer(SelectWarehouse, { id: '1111', name: '门店仓' }), say(true)])
-  expect([page.form.checkVoucherId, page.tableData.length, page.form.purchaseId]).toEqual(['', 0, '3001'])
+  expect([page.form.checkVoucherId, page.tableData.length, page.form.purchaseId]).toEqual([undefined, 0, '3001'])
   await Promise.all([pick(page, '盘点机构'), answer(SelectMerchant, { id: '112', name: '解放路店' }), say(true)])
   expect(page.form).toMatchObject({ merchantId: '112', warehouseId: '', purchaseId: '', planTypeText: '' })
 })
