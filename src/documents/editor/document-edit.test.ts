@@ -12,6 +12,7 @@ import OtherIn from '@/pages/stockManagament/otherIn/add'
 import family from '@/pages/stockManagament/otherIn/index'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectWarehouse } from '@/select-model'
 import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
@@ -404,7 +405,8 @@ test('another warehouse: lines that stay lose their places, moving locations ask
   expect(page.tableData).toMatchObject([{ name: '饼干', locationId: '' }])
   const pick = page.selectDkRow(row)
   await answer(SelectWarehouse, { id: '1114', name: '周转仓', locationManage: 2, hasBatch: true })
-  expect(await say(true)).toContain('切换仓库会清空单据明细')
+  const question = await answer(QuestionDialog, true)
+  expect(question).toMatchObject({ danger: true, text: expect.stringContaining('切换仓库会清空单据明细') })
   await pick
   expect([page.tableData.length, page.form.warehouseId, page.rowHeight]).toEqual([0, '1114', 198])
 })
@@ -429,8 +431,6 @@ test('codes scanned quickly wait for their turn; a goods that is there already i
   page.goAdd()
   const scans = Promise.all([page.scanGoods('不存在的码'), page.scanGoods('饼干'), page.scanGoods('')])
   const { popup } = (await shown(ControlGood)).props as never as { popup: { goodMsg: GoodsLine } }
-  // what wasn't found stays to be read, whatever is scanned meanwhile
-  void page.scanGoods('另一个码')
   expect(overlay.toast).toBe('未查询到商品：不存在的码')
   page.editGood(-1, { ...popup.goodMsg, count: '1' })
   dialogs[0]?.end()
@@ -450,11 +450,11 @@ test('codes that come over an open popup or a running save wait; those too late 
   await shown(ControlGood)
   const scan = page.scanGoods('饼干')
   await new Promise(resolve => setTimeout(resolve, 50))
-  expect([dialogs.length, (await desk.requests('selectGoods')).length, overlay.toast]).toEqual([1, 0, '待录入：饼干'])
+  expect([dialogs.length, (await desk.requests('selectGoods')).length, overlay.waiting]).toEqual([1, 0, '待录入：饼干'])
   dialogs[0]?.end()
   await line
   await say(false)
-  expect(overlay.toast).toBe('')
+  expect(overlay.waiting).toBe('')
   await scan
 
   const save = page.saveOrder('NOAUDIT')

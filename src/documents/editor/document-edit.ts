@@ -34,6 +34,8 @@ export interface Change {
   header?: Partial<VoucherHeader>
   settings?: Partial<VoucherSettings>
   lines?: readonly GoodsLine[]
+  /** Whether those that stand there are lost by it; without lines to take their place they are. */
+  danger?: boolean
 }
 
 export interface MenuEntry {
@@ -107,7 +109,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const isAnother = this.selectId !== '' && change.header?.id === ''
     const question = isAnother ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?` : change.ask
     // before there are lines nothing is lost by it: the two must not look alike
-    const danger = change.lines?.length === 0 && this.tableData.length > 0
+    const danger = (change.danger ?? change.lines?.length === 0) && this.tableData.length > 0
     if (question && !(await ask(question, { danger }))) return false
     if (change.lines) this.tableData = change.lines
     if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())

@@ -71,6 +71,7 @@ export function sources({
       const { id, no, state } = page.form
       return {
         ask: askAnew(page, label),
+        danger: true,
         ...change,
         // who has deleted the lines and takes the same ones again goes on with the same document
         ...(same && { header: { ...change.header, id, no, state } }),

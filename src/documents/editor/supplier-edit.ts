@@ -56,7 +56,8 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
       toast(this.fetchHint)
       return
     }
-    if (this.tableData.some(hasQuantity) && !(await ask('获取供应商商品会清空单据明细，是否确认获取？'))) return
+    const question = '获取供应商商品会清空单据明细，是否确认获取？'
+    if (this.tableData.some(hasQuantity) && !(await ask(question, { danger: true }))) return
     const query = {
       ...this.fetched,
       ...this.pickerScope(),

@@ -164,6 +164,11 @@ export abstract class VoucherProtocol extends Edit {
     return !this.readonly
   }
 
+  /** What didn't load. Who reads of nothing but a failure after his save enters the document again. */
+  get missing(): string {
+    return this.state === '2' ? '单据已保存，但' : '单据'
+  }
+
   /** The document's number, or how its numbers begin. */
   get number(): string {
     return this.form.no || `${this.orderPrefix}000000000000000`

@@ -1,8 +1,6 @@
 import { watch } from 'vue'
 import { isOverlaid } from '@/platform/dialogs'
-import { overlay, toast, toastFailure } from '@/platform/overlay'
-
-const WAITS = '待录入：'
+import { overlay, toastFailure } from '@/platform/overlay'
 
 /**
  * Scanned codes, taken one after the other. Those that come while a popup is open, something is sent or another code is
@@ -44,16 +42,14 @@ export class CodeQueue {
 
   async add(code: string): Promise<void> {
     this.codes.push(code.trim())
-    // who doesn't know that it waits scans it again, or types what is for it into the open popup; but what went wrong, or
-    // is missing there, mustn't go unread for it
-    if (isOverlaid() && (!overlay.toast || overlay.toast.startsWith(WAITS))) toast(WAITS + code.trim())
+    this.tell()
     if (this.running) return
     this.running = true
     try {
       while (this.codes.length > 0) {
         await this.free()
         const next = this.codes.shift() ?? ''
-        if (overlay.toast === WAITS + next) toast('')
+        this.tell()
         if (await this.take(next)) continue
         toastFailure(`${this.why()}未录入${[next, ...this.codes].join('、')}`, 3000)
         return
@@ -61,6 +57,13 @@ export class CodeQueue {
     } finally {
       this.running = false
       this.codes = []
+      this.tell()
     }
+  }
+
+  /** Who doesn't know that a code waits scans it again, or types what is for it into the open popup. */
+  private tell(): void {
+    const codes = this.codes.filter(Boolean)
+    overlay.waiting = codes.length > 0 ? `待录入：${codes.join('、')}` : ''
   }
 }

@@ -18,6 +18,8 @@ export interface Task<Row extends object = object, Line extends object = object>
   /** What the title bar says. */
   readonly title: string
   readonly loading: 'running' | 'done' | 'failed'
+  /** What didn't load, where that isn't the task alone. */
+  readonly missing?: string
   init(): Promise<unknown>
   /** Has what no save has taken yet kept on the device, where rows aren't saved one by one. */
   keepWork?(): void

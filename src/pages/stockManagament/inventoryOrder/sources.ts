@@ -45,6 +45,7 @@ export const plan = sources({
     const isElsewhere = Boolean(page.form.warehouseId) && !sameId(page.form.warehouseId, warehouseId)
     return {
       ask: isElsewhere && page.tableData.length > 0 && `已录入的商品将计入${merchantName}的${warehouseName}，是否继续?`,
+      danger: false,
       header: {
         checkVoucherId: id,
         checkVoucherNo: no,

@@ -48,15 +48,15 @@ test('stock is put right through its own addresses, and none goes out that is no
 test('what another warehouse held limits no line', async () => {
   const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
   await page.init()
-  const lines = [{ goodsItemId: '1041', count: 3, sysStockCount: 2, giftCount: 1, unit: '盒' }]
+  const lines = [{ goodsItemId: '1041', locationId: 'A1', count: 3, sysStockCount: 2, giftCount: 1, unit: '盒' }]
   await page.apply({ header: { warehouseId: '1111', type: 'GIFTOUT' }, lines })
   const choose = (id: string) =>
     Promise.all([page.selectDkRow(page.headerRows[0]!), answer(SelectWarehouse, { id, name: '' })])
   const shown = () => page.tableData.map(line => [page.lineTone(line), page.lineUnit(line)])
   await choose('1111')
-  expect(shown()).toEqual([['missing', '盒[1]']])
+  expect([shown(), page.tableData[0]?.locationId]).toEqual([[['missing', '盒[1]']], 'A1'])
   await choose('1112')
-  expect(shown()).toEqual([['', '盒[1]']])
+  expect([shown(), page.tableData[0]?.locationId]).toEqual([[['', '盒[1]']], ''])
 })
 
 test.each([
