@@ -34,10 +34,12 @@ test('each load stores the user and the codes; the chosen tab stays', async () =
 
 test('a refusal is told and stores nothing; neither does an answer for the user before', async () => {
   const menu = new Menu()
-  reply.mockResolvedValueOnce({ status: 500 })
-  await menu.getAuthorization()
-  // whoever then taps the functions can still load them
-  expect([overlay.toast, menu.known]).toEqual(['请求失败', false])
+  for (const answer of [{ status: 500 }, { success: true, content: null }]) {
+    reply.mockResolvedValueOnce(answer)
+    await menu.getAuthorization()
+    // whoever then taps the functions can still load them
+    expect([overlay.toast, menu.known]).toEqual(['请求失败', false])
+  }
   const late = menu.getAuthorization()
   storage.set('token', 'T2')
   await late

@@ -1,6 +1,6 @@
 import { signedInAccount } from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
-import { $http, bySuccess, isDone, reading, tellFailure } from '@/common/http'
+import { $http, bySuccess, contentOf, reading, tellFailure } from '@/common/http'
 import { settings } from '@/common/settings'
 import { findDrafts } from '@/forms/drafts'
 import { failureText } from '@/platform/not-here'
@@ -37,10 +37,12 @@ export class Menu extends Behaviour {
     this.asked = true
     // an answer for whoever was signed in before
     if (!reply || storage.get('token') !== token) return
-    if (!isDone(reply)) return tellFailure(reply, '请求失败')
-    this.permissions = reply.content?.permissions?.map(({ code }) => code) ?? []
+    const content = contentOf(reply)
+    // an answer that says nothing of him takes no rights away
+    if (!content) return tellFailure(reply, '请求失败')
+    this.permissions = content.permissions?.map(({ code }) => code) ?? []
     storage.setJson('permissions', this.permissions)
-    storage.setJson('info', reply.content?.user ?? {})
+    storage.setJson('info', content.user ?? {})
     this.known = true
     this.current ||= 'menu'
     const { address } = this
