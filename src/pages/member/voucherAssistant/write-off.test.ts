@@ -33,7 +33,7 @@ test('a coupon is written off once, with a code of its own', async () => {
     { dynamicCode: '300274', id: page.coupon?.id, orgId: '111', orderNo: 'XS1', orderAmount: '80.50' },
   ])
   expect([overlay.toast, page.coupon?.state, page.coupon?.dynamicCode, page.mayWriteOff]).toEqual([
-    '核销成功',
+    '优惠券660001：核销成功',
     'USED',
     '300274',
     false,
@@ -110,13 +110,13 @@ test('what became of a write-off stays said, and the coupon as it is by then is 
   await desk.order('on', { path: 'writeOffCoupon', reply: { success: false, message } })
   await desk.order('on', { path: 'getScanCouponRecord', merge: true, reply: { content: { state: 'USED' } } })
   await Promise.all([page.writeOff(), say(true)])
-  expect([page.coupon?.state, page.mayWriteOff, overlay.toast]).toEqual(['USED', false, message])
+  expect([page.coupon?.state, page.mayWriteOff, overlay.toast]).toEqual(['USED', false, `优惠券660001：${message}`])
 
   await page.lookUp('660002')
   await desk.order('on', { path: 'writeOffCoupon', reply: { success: true, message: '核销成功' } })
   await desk.order('on', { path: 'getScanCouponRecord', refuse: true })
   await Promise.all([page.writeOff(), say(true)])
-  expect([page.failed, overlay.toast]).toEqual([true, '核销成功'])
+  expect([page.failed, overlay.toast]).toEqual([true, '优惠券660002：核销成功'])
 })
 
 test.each([
@@ -134,7 +134,11 @@ test("another shop's coupon stays as it is, and one that nobody has taken isn't 
   const page = opened()
   await page.lookUp('660006')
   await Promise.all([page.writeOff(), say(true)])
-  expect([overlay.toast, page.coupon?.state, page.mayWriteOff]).toEqual(['此优惠券不能在该机构使用', 'NOUSE', true])
+  expect([overlay.toast, page.coupon?.state, page.mayWriteOff]).toEqual([
+    '优惠券660006：此优惠券不能在该机构使用',
+    'NOUSE',
+    true,
+  ])
   page.code = '660007'
   await page.writeOff()
   expect([page.coupon?.state, page.mayWriteOff]).toEqual(['NOUSE', false])

@@ -128,8 +128,8 @@ export class WriteOff extends Behaviour {
     const reply = await sending('加载中...', () => bySuccess($http.postJSON(`${PATH}/writeOffCoupon`, body)))
     // only the coupon itself tells how it stands: an answer may be lost, and a colleague was faster
     await this.find()
-    // what became of the write-off is the last word, also where that look has failed; the next one may stand there by now
-    const whose = this.code === no ? '' : `优惠券${no}：`
+    // what became of the write-off is the last word, also where that look has failed; the next one may stand there soon
+    const whose = `优惠券${no}：`
     if (isDone(reply)) toastSuccess(whose + (reply?.message || '核销成功'))
     else if (isRefused(reply)) toastFailure(whose + (reply?.message || '操作失败'))
     else toastFailure(`优惠券${no}核销没有收到结果，请查看核销状态`, 3000)
