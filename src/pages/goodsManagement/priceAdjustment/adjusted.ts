@@ -1,5 +1,5 @@
 import { fixed } from '@/common/calculate'
-import type { Numeric } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import { type GoodsLine, keyOf } from '@/common/voucher'
 import { isSet } from '@/rules/amounts'
 import { earned } from '@/rules/goods-prices'
@@ -35,8 +35,9 @@ export const former = <Field extends Adjusted>(field: Field) =>
 export const levels = <Field extends Levelled>(field: Field, count: 1 | 2 | 3 | 4 | 5) =>
   ([1, 2, 3, 4, 5] as const).slice(0, count).map(level => `${field}${level}` as const)
 
-/** Whether a goods' supplier lives by a rate of what it sells for. */
-export const isByRate = ({ sellWay }: GoodsLine) => ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(keyOf(sellWay))
+/** Whether a goods of its own has a supplier who lives by a rate of what it sells for. */
+export const isByRate = ({ sellWay, smallGoodsId }: GoodsLine) =>
+  toNumber(smallGoodsId) === 0 && ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(keyOf(sellWay))
 
 declare module '@/common/voucher' {
   interface GoodsLine extends Partial<Record<Adjusted | Former<Adjusted>, Numeric>> {

@@ -196,11 +196,11 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected whose({ hasAll, merchants = [] }: VoucherHeader): readonly string[] {
     return hasAll ? [''] : merchants.map(({ merchantId, id }) => idKey(merchantId ?? id)).sort()
   }
-  /** Whether a line has a price that nobody has changed, or a rate, where its supplier lives by that. */
+  /** Whether a line has a price that nobody has changed, or a rate, where its supplier lives by one. */
   private keepsValue(line: GoodsLine): boolean {
     return (this.lineFields as readonly Adjusted[]).some(field => {
-      const counts = isByRate(line) || !this.capped.includes(field)
-      return counts && (isMissing(line[field]) || sameFigure(line[field], line[former(field)]))
+      const isNone = this.capped.includes(field) && !(isByRate(line) && toNumber(line[field]))
+      return !isNone && (isMissing(line[field]) || sameFigure(line[field], line[former(field)]))
     })
   }
   /** What nobody has changed is still that of whom the goods was looked up for, and would go out to others, too. */
