@@ -320,6 +320,7 @@ test('whoever else gets prices that were looked up for one is asked about, whate
 test.each<[string, GoodsLine, boolean]>([
   ['retailPriceAdjust', {}, false],
   ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE' }, true],
+  ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE', smallGoodsId: '9' }, false],
   ['wxPrice', { wxPrice: undefined }, false],
 ])('%s: who has typed the price of goods with %o is asked about other organisations: %s', async (kind, more, asks) => {
   const page = await open(kind)
