@@ -169,7 +169,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
       this.focusKey = field.key
       this.isLost = false
       this.hold()
-    } else if (isSet(this.goodMsg[field.key])) this.hold()
+    } else if (isSet(this.goodMsg[field.key])) this.markFocused()
   }
 
   /** The quantity, or what leads in its place, takes the keypad at once. */
@@ -179,8 +179,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (first) this.bindFocus(first)
   }
 
-  /** Writes into the focused field. What follows from it is worked out anew, unless the value says nothing. */
-  private write(value: unknown, says = value !== ''): void {
+  /** Writes into the focused field, and works out anew what follows from that, unless it says nothing new. */
+  private write(value: unknown, says = true): void {
     const { goodMsg: line, focusKey } = this
     if (!focusKey) return
     for (const field of this.followed) Object.assign(line, { [field]: this.held[field] })
@@ -202,10 +202,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
 
   /** A focused field that was left empty gets its fallback. Nothing follows from one that it held anyway. */
   protected restore(): void {
-    const { focusKey, held } = this
-    if (!focusKey || isSet(this.goodMsg[focusKey])) return
+    const { focusKey } = this
+    if (focusKey && !isSet(this.goodMsg[focusKey])) this.putBack()
+  }
+  private putBack(): void {
     const value = this.fallback || 0
-    this.write(value, value !== (held[focusKey] || 0))
+    this.write(value, value !== (this.held[this.focusKey as LineField] || 0))
   }
 
   /** Gives what brings the popup's figures back to this moment. A line that is being handed back stays so. */
@@ -219,7 +221,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (text === 'enter') return this.enter()
     if (!this.focusKey) this.isLost = this.figures.some(({ typed }) => typed)
     this.replaces = false
-    this.write(text)
+    if (text) this.write(text)
+    else if (this.focusKey) {
+      // the others show what they will be if it is left so
+      this.putBack()
+      Object.assign(this.goodMsg, { [this.focusKey]: '' })
+    }
     return undefined
   }
 
@@ -294,7 +301,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   /** The user turns from the figures to something else, such as a remark: the next key starts anew. */
   turnAway(): void {
     this.restore()
-    this.hold()
+    this.markFocused()
   }
   protected say(figure: LineField): void {
     this.said = { ...this.said, [figure]: this.goodMsg[figure] }
@@ -309,6 +316,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     this.held = { ...this.goodMsg }
     this.followed = []
     this.saidBefore = this.said
+    this.markFocused()
+  }
+  /** The next key replaces what the focused field holds now; left empty, it has that again. */
+  private markFocused(): void {
     if (this.focusKey) this.fallback = this.goodMsg[this.focusKey]
     this.replaces = true
   }

@@ -58,6 +58,12 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     return this.isLoose ? (this.weightUnit ?? 1) : 0
   }
 
+  /** The same, where it is known what one weighs. */
+  protected get net(): number {
+    const isKnown = isWeighed(this.goodMsg) && this.value('gross')
+    return isKnown ? Math.max($calculate.jian(this.raw('gross'), this.raw('tare')), 0) : this.unsaid
+  }
+
   private isWeight(key: string): boolean {
     return key === this.names.gross || key === this.names.tare
   }
@@ -65,7 +71,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
   private get wrongWeight(): string | undefined {
     if (!isWeighed(this.goodMsg)) return undefined
     if (this.value('tare') > this.value('gross')) return TOO_HEAVY
-    return this.value('gross') > this.value('tare') || this.value('ratio') ? undefined : EMPTY
+    return this.value('ratio') ? undefined : EMPTY
   }
 
   /** Gross and tare are compared once the user is done with both. */

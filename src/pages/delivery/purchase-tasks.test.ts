@@ -268,6 +268,20 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
   await pick(bought, 1.5)
   await press(bought, '3')
   expect(bought.goodMsg).toMatchObject({ unitCount: '3', unitPrice: '40.0000', amount: '120.00' })
+  // what was paid for loose goods is still what they cost, and what a kilogram does, what one of them does
+  const apples = { ...weighed, unit: 'kg', purchaseUnit: 'kg', price: 3 }
+  const paid = { ...apples, unitCount: 7, unitPrice: 50, amount: 350, count: 7 }
+  page.tableData = [apples, paid]
+  for (const [item, typed] of [
+    [paid, {}],
+    [apples, { unitPrice: '2.5', unitCount: '7' }],
+  ] as const) {
+    const packed = openLine<PurchaseTaskLine>(page, item)
+    for (const [field, text] of Object.entries(typed)) await typeInto(packed, field as keyof GoodsLine, text)
+    await pick(packed, 1.5)
+    await typeInto(packed, 'grossWeight', '21.5')
+    expect(await packed.changeValue('enter')).toMatchObject({ count: '140.00', price: '2.5000' })
+  }
   const popup = openLine<PurchaseTaskLine>(page, { ...weighed, tareWeight: 2 })
   await typeInto(popup, 'unitCount', '3')
   expect([await popup.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不得大于毛重'])

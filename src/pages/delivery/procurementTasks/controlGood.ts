@@ -40,7 +40,7 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
       this.work('price', $calculate.chu(line.purchasePrice, toNumber(line.ratio) || 1))
     }
     line.purchaseUnit ||= line.unit
-    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.unsaid
+    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.net
     line.grossWeight = toNumber(line.grossWeight) || this.unsaid
     line.tareWeight ||= 0
     if (isMissing(line.totalGrossWeight)) this.weighAll()
@@ -60,6 +60,18 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     const isSaid = this.names.unitPrice in this.said || this.names.amount in this.said
     if (!toNumber(this.asked) || isSaid || this.value('ratio') <= 0) return
     this.work('unitPrice', $calculate.cheng(this.asked, this.raw('ratio')), PRICE_DECIMALS)
+    this.work('amount', this.cost)
+  }
+
+  /** Nobody has weighed a container yet: it costs its share of what was paid, or what the goods in it do. */
+  private pack(): void {
+    const { unitPrice, amount } = this.names
+    this.goodMsg.grossWeight = 0
+    if (unitPrice in this.said) this.asked = $calculate.chu(this.raw('unitPrice'), this.unsaid)
+    else if (toNumber(this.operation.item.amount)) this.say(amount)
+    this.unsay(unitPrice)
+    if (amount in this.said) return
+    this.put('unitPrice', 0)
     this.work('amount', this.cost)
   }
 
@@ -120,13 +132,8 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     if (!container) return
     const each = kilogramsIn(this.goodMsg.unit)
     const tareWeight = each ? rounded($calculate.chu(container.weight, each), 4) : 0
-    if (this.isLoose) {
-      // what loose goods weigh says nothing of a container; a weight that was typed is a text, and stays
-      if (this.goodMsg.grossWeight === this.unsaid) this.goodMsg.grossWeight = 0
-      // nor is what one of them costs its price
-      this.asked = this.raw('price')
-      this.unsay(this.names.unitPrice)
-    }
+    // what loose goods weigh says nothing of a container; a weight that was typed is a text, and stays
+    if (this.isLoose && this.goodMsg.grossWeight === this.unsaid) this.pack()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
     this.weigh()
     this.derive(undefined, 4)

@@ -39,7 +39,7 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
   override start(): void {
     super.start()
     const line = this.goodMsg
-    if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.unsaid
+    if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.net
     if (isMissing(line.confirmTotalGrossWeight)) this.weighAll()
   }
 
@@ -79,16 +79,17 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
    * amount tells what one costs.
    */
   protected override changeAmount(): void {
-    if (this.value('unitPrice') === 0 || this.names.unitCount in this.said) super.changeAmount()
-    else if (this.value('amount') && this.value('amount') !== this.cost)
+    const gives = this.value('unitPrice') && this.value('amount') && !(this.names.unitCount in this.said)
+    if (!gives) super.changeAmount()
+    else if (this.value('amount') !== this.cost)
       this.work('unitCount', $calculate.chu(this.raw('amount'), this.raw('unitPrice')))
   }
 
   /** A count that only followed from the amount follows anew. */
   protected override changePrice(): void {
     const { unitCount, amount } = this.names
-    const follows = amount in this.said && !(unitCount in this.said) && this.value('unitPrice') > 0
-    if (follows) this.changeAmount()
+    const follows = !(unitCount in this.said) && this.value('unitCount') !== toNumber(this.operation.item[unitCount])
+    if (follows && toNumber(this.said[amount]) && this.value('unitPrice')) this.changeAmount()
     else super.changePrice()
     this.unsay(amount)
   }
