@@ -127,3 +127,31 @@ test('barcodes stay as they were meant, however they are scanned and taken out',
   await expect(code('')).toHaveValue('6901100000034')
   await expect(code('')).not.toBeFocused()
 })
+
+test('who was typing a price as the app ended types it to its end, and only then others follow', async ({ page }) => {
+  const steps = new DocumentSteps(page)
+  const field = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true })
+  const interrupted = async (label: string, name: string, text: string) => {
+    await field(label).fill(text)
+    await untilKept(page, new RegExp(`"${name}":"${text}".*"typing":"${name}"`))
+    await signIn(page)
+    await steps.button('商品档案').last().click()
+    await steps.button('继续').click()
+    await expect(field(label)).toBeFocused()
+  }
+  await signIn(page)
+  await steps.button('商品档案').last().click()
+  await steps.button('新建商品').last().click()
+  await interrupted('零售价', 'price', '1')
+  await field('零售价').fill('19.9')
+  await field('规格').focus()
+  await expect(field('会员价')).toHaveValue('19.90')
+
+  await page.getByRole('tab', { name: '价格管理' }).click()
+  await field('会员价2').fill('8')
+  await page.getByRole('tab', { name: '基本信息' }).click()
+  await interrupted('会员价', 'vipPrice', '5')
+  await field('会员价').fill('19.9')
+  await page.getByRole('tab', { name: '价格管理' }).click()
+  await expect(field('会员价2')).toHaveValue('8.00')
+})

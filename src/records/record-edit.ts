@@ -144,7 +144,10 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   typedOver = ''
   /** Takes what was entered in a row. */
   enter(row: FormRow<this>, value: unknown): void {
-    if (this.typing !== row.field) this.typedOver = valueKey(this.form[row.field as keyof Form])
+    if (this.typing !== row.field) {
+      const shown = row.value ? row.value(this) : this.form[row.field as keyof Form]
+      this.typedOver = row.type === 'secret' ? '' : valueKey(shown)
+    }
     this.typing = row.field
     if (row.write) row.write(this, value)
     else this.set({ [row.field]: value } as Partial<Form>)

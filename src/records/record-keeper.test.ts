@@ -82,17 +82,15 @@ test('unsaved work is laid over what others have changed; where both have change
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
 })
 
-test.each([
-  ['comes once he leaves it', '52', true],
-  ['doesn’t come where it says what it did', '7', false],
-])('who was typing as the app ended is back in that row; what follows on it %s', async (_, last, follows) => {
+test('who was typing as the app ended is back in that row: what follows on it comes once he leaves it', async () => {
   await isNow({ price: 7 }, 2)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
-  for (const value of ['5', last]) page.enter(priced, value)
+  for (const value of ['5', '52']) page.enter(priced, value)
   const again = await resume()
   await vi.waitFor(() => expect(again.form.goodsSpec).toBe('120g'))
-  expect([again.pointed, again.given.has('price'), again.form.name]).toEqual(['price', follows, undefined])
+  expect(again).toMatchObject({ pointed: 'price', typing: 'price', typedOver: '7', form: { price: '52' } })
+  expect(again.form.name).toBeUndefined()
 })
 
 test('nobody is led to a row that was left before the app ended', async () => {
@@ -103,7 +101,7 @@ test('nobody is led to a row that was left before the app ended', async () => {
   await vi.waitFor(() => expect([...stored.values()].join()).toContain('"typing":""'))
   const again = await resume()
   await vi.waitFor(() => expect(again.form.price).toBe('5'))
-  expect([again.pointed, again.given.has('price')]).toEqual(['', false])
+  expect(again).toMatchObject({ pointed: '', typing: '' })
 })
 
 test('what the server holds as it was typed is no question', async () => {
@@ -249,8 +247,8 @@ test('a first save without an answer is remembered: over a refusal, and when the
 
   const again = await resume()
   await vi.waitFor(() => expect(again.form.name).toBe('苏打饼'))
-  // what a new record begins with was still to be seen, what was kept isn't
-  expect([page.given.size > 0, again.given.size]).toEqual([true, 0])
+  // what a new record begins with is still to be seen
+  expect([...again.given]).toEqual([...page.given])
   await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 5000, message: '编号已存在' } })
   for (const answers of [true, false]) {
     const asked = say(answers)

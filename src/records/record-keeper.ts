@@ -1,4 +1,3 @@
-import { valueKey } from '@/common/values'
 import { tellKept } from '@/forms/edit'
 import { withoutSecrets } from '@/forms/form-row'
 import { WorkKeeper } from '@/forms/work-keeper'
@@ -18,6 +17,8 @@ interface Work {
   /** The row that he was typing into, and what it said before. */
   typing?: string
   typedOver?: string
+  /** What the form has filled by itself, and he hasn't seen yet. */
+  given?: readonly string[]
 }
 
 /**
@@ -49,8 +50,8 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     if (!page.unconfirmed && fields.length === 0) return undefined
     const typed = Object.keys(all).filter(field => !(field in form) && all[field])
     const before = [...page.known, said].map(one => Object.fromEntries(fields.map(field => [field, one[field]])))
-    const { typing, typedOver } = page
-    return { form, own, before, forgotten: [...forgotten, ...typed], typing, typedOver }
+    const { typing, typedOver, given } = page
+    return { form, own, before, forgotten: [...forgotten, ...typed], typing, typedOver, given: [...given] }
   }
 
   protected showKept({ form, own }: Work): Promise<unknown> {
@@ -63,18 +64,15 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     return selectId && isOvertaken(Object.keys({ ...form, ...own }), said, [before].flat()) ? CHANGED : undefined
   }
   protected takeUp(work: Work & { unconfirmed: boolean }): void {
-    const { form, own, unconfirmed, forgotten = [], typing = '', typedOver = '' } = work
+    const { form, own, unconfirmed, forgotten = [], typing = '', typedOver = '', given = [] } = work
     const { page } = this
     Object.assign(page, own, { unconfirmed, forgotten, typing, typedOver })
-    // what was kept has been seen already
     page.given.clear()
+    for (const field of given) page.given.add(field)
     page.set(form)
-    if (typing) {
-      // he may not have typed it to its end: what follows on it comes once he leaves it, as if he had never been away
-      if (valueKey((page.form as Fields)[typing]) !== typedOver) page.given.add(typing)
-      page.lead(typing)
-    }
-    page.askAgain()
+    // he may not have typed it to its end: what follows on it comes once he leaves it, as if he had never been away
+    if (typing && !forgotten.includes(typing)) page.lead(typing)
+    else page.askAgain()
   }
 }
 

@@ -1,4 +1,4 @@
-import { $calculate, fixed } from '@/common/calculate'
+import { $calculate, fixed, rounded } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 
@@ -34,8 +34,10 @@ export function priceFor(amount: unknown, count: unknown, decimals = 4): string 
   return toNumber(text) === 0 && price > 0 ? price.toFixed(8) : text
 }
 
+/** An amount as it is paid. */
+export const inCents = (amount: number): string => rounded(amount, 2).toFixed(2)
 /** count × price, in cents. */
-export const amountOf = (count: unknown, price: unknown): string => $calculate.cheng(count, price).toFixed(2)
+export const amountOf = (count: unknown, price: unknown): string => inCents($calculate.cheng(count, price))
 
 /** What a line calls a quantity, its price and what that costs. */
 export type Cost = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amount: keyof GoodsLine]
@@ -80,9 +82,8 @@ export function agreeSmallUnits(small: unknown, count: unknown, ratio: unknown):
 export function agreePrice(line: GoodsLine, countFromAmount = false, decimals = 4): Partial<GoodsLine> {
   const [count, price, amount] = [line.count, line.price, line.amount].map(toNumber) as [number, number, number]
   if (count === 0) {
-    if (amount <= 0) return {}
-    if (price === 0) return countFromAmount ? { amount: 0 } : { amount: 0, count: 0 }
-    return countFromAmount ? { count: $calculate.chu(amount, price).toFixed(decimals) } : {}
+    const gives = countFromAmount && amount > 0 && price > 0
+    return gives ? { count: $calculate.chu(amount, price).toFixed(decimals) } : {}
   }
   if (amount > 0) return { price: priceFor(amount, count, decimals) }
   const worth = amountOf(count, price)

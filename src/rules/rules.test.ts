@@ -18,7 +18,7 @@ describe('price and amount agree when a line is confirmed', () => {
     ['a price survives a line without quantity', { count: 0, price: '5', amount: 0 }, true, {}],
     ['an amount and a price give the quantity', { count: 0, price: '2.5', amount: '7.50' }, true, { count: '3.0000' }],
     ['where the family wants that', { count: 0, price: '2.5', amount: '7.50' }, false, {}],
-    ['an amount alone is nothing', { count: 0, price: 0, amount: '7.50' }, true, { amount: 0 }],
+    ['an amount alone stays', { count: 0, price: 0, amount: '7.50' }, true, {}],
     ['an amount that rounding made nothing leaves the price', { count: '1', price: '0.004', amount: '0.00' }, true, {}],
     ['a missing amount is worked out', { count: '2', price: '4' }, true, { amount: '8.00' }],
     ['goods for nothing cost nothing', { count: '2', price: '4', amount: '0' }, true, { price: 0 }],

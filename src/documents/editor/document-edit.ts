@@ -109,7 +109,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const isAnother = this.selectId !== '' && change.header?.id === ''
     const question = isAnother ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?` : change.ask
     // before there are lines nothing is lost by it: the two must not look alike
-    const danger = (change.danger ?? change.lines?.length === 0) && this.tableData.length > 0
+    const loses = isAnother ? this.unsaved : (change.danger ?? change.lines?.length === 0)
+    const danger = loses && this.tableData.length > 0
     if (question && !(await ask(question, { danger }))) return false
     if (change.lines) this.tableData = change.lines
     if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())

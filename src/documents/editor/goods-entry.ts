@@ -185,7 +185,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
       await this.getScanGoods(code)
       return true
     },
-    () => this.submitLoading,
+    () => this.submitLoading && !this.left,
     () => (this.left ? '' : '单据已不能修改，'),
   )
 

@@ -205,7 +205,7 @@ export class Batches {
         must: this.must,
         pick: async () => {
           const ownPrice = this.isPriced(line) ? line.ownPrice : (line.price ?? undefined)
-          if (!(await this.pick(line)) || this.terms.keepsPrice) return
+          if (!(await this.pick(line))) return
           priced()
           line.ownPrice = ownPrice
         },
@@ -228,7 +228,9 @@ export class Batches {
     }
     for (const field of batchFields) Object.assign(line, { [batchField(side, field)]: batch[field] })
     line.productTime = row.productTime
-    if (!this.terms.keepsPrice) line.price = row.price
-    return true
+    // what didn't come says nothing of what the goods cost
+    const isPriced = !this.terms.keepsPrice && !isMissing(row.price)
+    if (isPriced) line.price = row.price
+    return isPriced
   }
 }

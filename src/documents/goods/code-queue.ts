@@ -63,7 +63,8 @@ export class CodeQueue {
 
   /** Who doesn't know that a code waits scans it again, or types what is for it into the open popup. */
   private tell(): void {
-    const codes = this.codes.filter(Boolean)
+    // the last one first: by that he knows that it was taken
+    const codes = this.codes.filter(Boolean).reverse()
     overlay.waiting = codes.length > 0 ? `待录入：${codes.join('、')}` : ''
   }
 }

@@ -114,7 +114,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   private followed: readonly LineField[] = []
   /** What the user has said here, figure by figure, and what he had said before he came to the focused field. */
   protected said: Readonly<GoodsLine> = {}
-  private saidBefore: Readonly<GoodsLine> = {}
+  protected saidBefore: Readonly<GoodsLine> = {}
   /** A key came before any figure had the focus: Enter would keep the old one unseen. */
   isLost = false
 
@@ -180,7 +180,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   }
 
   /** Writes into the focused field, and works out anew what follows from that, unless it says nothing new. */
-  private write(value: unknown, says = true): void {
+  private write(value: unknown, says = true, shown = value): void {
     const { goodMsg: line, focusKey } = this
     if (!focusKey) return
     for (const field of this.followed) Object.assign(line, { [field]: this.held[field] })
@@ -191,6 +191,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
       this.say(focusKey)
       this.recompute(focusKey)
     }
+    Object.assign(line, { [focusKey]: shown })
     this.followed = (Object.keys(line) as LineField[]).filter(field => line[field] !== this.held[field])
   }
 
@@ -205,9 +206,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     const { focusKey } = this
     if (focusKey && !isSet(this.goodMsg[focusKey])) this.putBack()
   }
-  private putBack(): void {
+  private putBack(shown?: ''): void {
     const value = this.fallback || 0
-    this.write(value, value !== (this.held[this.focusKey as LineField] || 0))
+    this.write(value, value !== (this.held[this.focusKey as LineField] || 0), shown ?? value)
   }
 
   /** Gives what brings the popup's figures back to this moment. A line that is being handed back stays so. */
@@ -222,11 +223,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (!this.focusKey) this.isLost = this.figures.some(({ typed }) => typed)
     this.replaces = false
     if (text) this.write(text)
-    else if (this.focusKey) {
-      // the others show what they will be if it is left so
-      this.putBack()
-      Object.assign(this.goodMsg, { [this.focusKey]: '' })
-    }
+    // the others show what they will be if it is left so
+    else this.putBack('')
     return undefined
   }
 
@@ -252,7 +250,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   }
 
   /** What keeps the popup from ending. `typed` is the line before its figures were brought into agreement. */
-  protected refusal(_typed?: GoodsLine): string | undefined {
+  protected refusal(): string | undefined {
     return this.mustDate && !this.goodMsg.productTime ? '请选择生产日期' : this.page.batches?.refuse(this.goodMsg)
   }
 
@@ -281,7 +279,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     const typed = { ...unseen.goodMsg }
     unseen.settle()
     const settled = { ...unseen.goodMsg }
-    const refusal = unseen.refusal(typed)
+    const refusal = unseen.refusal()
     const line = { ...unseen.goodMsg }
     if (refusal) toast(refusal)
     else if (await this.page.confirmEdit(line, this.operation.index)) return line
@@ -335,8 +333,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return this.page.batches?.choices(this.goodMsg, () => this.recompute('price')) ?? []
   }
 
-  /** Opening price for a line that has none of its own. A saved price of 0 is one. */
+  /** Opening price for a line that has none of its own. A saved price of 0 is one; where nothing is known, its amount tells it. */
   protected startPrice(value: unknown): void {
-    if (this.isNew || isMissing(this.goodMsg.price)) this.goodMsg.price = (value as string) || 0
+    if (this.isNew || (isMissing(this.goodMsg.price) && toNumber(value))) this.goodMsg.price = (value as string) || 0
   }
 }

@@ -179,6 +179,12 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     })),
   ),
   {
+    what: 'a price for what was paid, where a stored quantity is 0',
+    line: { ...two, count: '0.0000', price: 0, amount: 0 },
+    typed: [{ amount: '60', price: '5' }],
+    gives: { count: '12.0000', amount: '60' },
+  },
+  {
     what: 'the quantity of what came without a price',
     line: { ...two, price: undefined },
     typed: [{ count: '4' }],
@@ -248,6 +254,16 @@ test('who asks for a price beside an amount of 0 that says nothing keeps the one
   popup.agree()
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ price: 5.6 }])
+})
+
+test('what was paid for goods without a price is still what they cost when their quantity is known on another day', async () => {
+  for (const folder of ['pagesStock/stockBookingOrder', 'stockManagament/initializationOrders']) {
+    const page = await openEditor(folder)
+    await page.init()
+    await enterLine(page, goods, { amount: '60' })
+    await enterLine(page, page.tableData[0]!, { count: '12' })
+    expect(page.tableData).toMatchObject([{ count: '12', price: '5.0000', amount: '60' }])
+  }
 })
 
 test('who asks for the price that an amount gives has said no price', async () => {

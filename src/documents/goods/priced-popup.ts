@@ -6,6 +6,7 @@ import {
   type Cost,
   costOf,
   fromSmallUnits,
+  inCents,
   isSet,
   priceFor,
   sameFigure,
@@ -27,13 +28,13 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
   override readonly agrees: boolean = true
 
-  /** An amount of 0 that the line comes with says nothing of its price: the number 0 is none. One that is typed is a text. */
+  /** A quantity or an amount of 0 that the line comes with says nothing: the number 0 is none. One that is typed is a text. */
   constructor(page: Page, operation: LineOperation) {
     super(page, operation)
     const { goodMsg: line } = this
     for (const [count, , amount] of this.costs) {
-      if (sameFigure(line[amount], 0)) Object.assign(line, { [amount]: 0 })
-      else if (!this.isNew && toNumber(line[amount]) && !toNumber(line[count])) this.say(amount)
+      for (const figure of [count, amount]) if (sameFigure(line[figure], 0)) Object.assign(line, { [figure]: 0 })
+      if (!this.isNew && toNumber(line[amount]) && !toNumber(line[count])) this.say(amount)
     }
   }
 
@@ -63,7 +64,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   /** What the line costs now, in cents. */
   protected worth(cost?: Cost): string {
-    return costOf(this.goodMsg, this.operation.item, cost).toFixed(2)
+    return inCents(costOf(this.goodMsg, this.operation.item, cost))
   }
 
   /** An amount that a load has left out is there once it is tapped: what is put back is no 0. */
@@ -84,11 +85,6 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     else if (toNumber(line[count]) > 0 && money(line[amount]) !== this.worth(cost)) {
       Object.assign(line, { [price]: priceFor(line[amount], line[count], decimals) })
     }
-  }
-
-  /** Until there is a quantity an amount gives no price. */
-  override agree(): void {
-    if (toNumber(this.goodMsg.count) > 0) super.agree()
   }
 
   override settle(): void {

@@ -37,12 +37,12 @@ export class Menu extends Behaviour {
     this.asked = true
     // an answer for whoever was signed in before
     if (!reply || storage.get('token') !== token) return
-    const content = contentOf(reply)
-    // an answer that says nothing of him takes no rights away
-    if (!content) return tellFailure(reply, '请求失败')
-    this.permissions = content.permissions?.map(({ code }) => code) ?? []
+    const { permissions, user = {} } = contentOf(reply) ?? {}
+    // an answer that says nothing of his rights takes none away
+    if (!Array.isArray(permissions)) return tellFailure(reply, '请求失败')
+    this.permissions = permissions.map(({ code }) => code)
     storage.setJson('permissions', this.permissions)
-    storage.setJson('info', content.user ?? {})
+    storage.setJson('info', user)
     this.known = true
     this.current ||= 'menu'
     const { address } = this

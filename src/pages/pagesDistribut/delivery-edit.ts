@@ -225,6 +225,7 @@ const centreWarehouse: HeaderRow = {
     return {
       ...change,
       ask: page.losesWork && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
+      danger: true,
       lines: asRead(lines.map(one => ({ ...one, ...page.requests.line(one, handed) }))),
     }
   },

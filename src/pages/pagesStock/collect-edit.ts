@@ -1,5 +1,5 @@
 import { $http, contentOf, reading, settled } from '@/common/http'
-import { HIDDEN, money, type Numeric } from '@/common/number-format'
+import { HIDDEN, money, type Numeric, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -137,26 +137,26 @@ class CollectLine extends PricedPopup<CollectEdit> {
 
   /** What who may not see a centre's price has in each way: that price must not become a supplier's, nor be lost. */
   private readonly ways = new Map<number, Record<'line' | 'said', GoodsLine>>([
-    [BY_STORE, { line: { supplierId: '', supplierName: '', price: 0 }, said: {} }],
+    [BY_STORE, { line: { supplierId: '', supplierName: '', price: 0, amount: 0 }, said: {} }],
   ])
 
   private async pickMode(): Promise<void> {
     const mode = await choose('采集配送模式', deliveryModes, ({ text }) => text, this.mode?.text)
     const before = this.mode?.value
     if (!mode || mode.value === before) return
+    // the figure that has the keypad may be fixed then
+    const [count] = this.figures
+    if (count) this.bindFocus(count)
     const { goodMsg: line, said } = this
     line.goodsDeliveryMode = mode.value
     if (before && hidesPrice('DELIVERY_PRICE')) {
-      const { supplierId, supplierName, price } = line
-      this.ways.set(before, { line: { supplierId, supplierName, price }, said })
+      const { supplierId, supplierName, price, amount } = line
+      this.ways.set(before, { line: { supplierId, supplierName, price, amount }, said })
       const way = this.ways.get(mode.value)
       Object.assign(line, way?.line)
       this.said = way?.said ?? {}
-      this.recompute('count')
+      if (toNumber(line.count) > 0) this.recompute('count')
     }
-    // the figure that had the keypad may be fixed now
-    const [count] = this.figures
-    if (count) this.bindFocus(count)
   }
 
   private async pickCentre(): Promise<void> {
@@ -182,7 +182,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
   /** Whoever supplies the goods brings his price. */
   private takePartner(partner: Partial<GoodsLine>, price: Numeric): void {
     const { goodMsg: line, page } = this
-    Object.assign(line, partner, { price: page.centPrices ? money(price) : price })
+    Object.assign(line, partner, { price: (page.centPrices ? money(price) : price) || 0 })
     this.recompute('price')
     line.price = price || 0
   }

@@ -1,7 +1,7 @@
 import { $calculate, rounded } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
 import { amount, type LineField, LinePopup, type PopupField, price, quantity } from '@/documents/goods/line-popup'
-import { costOf, sameFigure } from '@/rules/amounts'
+import { costOf, priceFor, sameFigure } from '@/rules/amounts'
 import { discountOf } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
@@ -60,19 +60,24 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     this.goodMsg.amount ??= this.cost
   }
 
+  /** Whether nobody has said a quantity before the focused figure: what an amount has given follows anew from the next. */
+  private get countFollows(): boolean {
+    return toNumber(this.saidBefore.count ?? this.operation.item.count) === 0
+  }
+
   /** Of what the user says of the price the last counts: the other figures follow from it, and from how many there are. */
   protected override recompute(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'giftCount' || changed === 'pointVal') return
-    if (changed === 'discount' && toNumber(line.referPrice) === 0) return
+    // nobody knows of what it would be
+    if (changed === 'discount' && toNumber(line.referPrice) === 0) return this.unsay(changed)
     const counts = changed === 'count'
     if (!counts) for (const figure of priced) if (figure !== changed) this.unsay(figure)
     // who types 0 there gives the goods away
     const isFree = !counts && toNumber(line[changed]) === 0
-    if (!isFree && sameFigure(line[changed], this.held[changed])) return
-    // a quantity that only followed from an amount follows anew
-    const isCounted = 'count' in this.said || toNumber(this.operation.item.count) > 0
-    if (!counts && !isCounted) line.count = 0
+    const follows = this.countFollows
+    if (!isFree && !(counts && follows) && sameFigure(line[changed], this.held[changed])) return
+    if (!counts && follows) line.count = 0
     if (counts) this.climb()
     if (changed === 'discount') this.takeOff()
     // an amount that only had its quantity or its price to come gives the other one
@@ -107,7 +112,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
   private spread() {
     const line = this.goodMsg
     if (toNumber(line.amount) === 0) line.price = 0
-    else if (toNumber(line.count) !== 0) line.price = rounded($calculate.chu(line.amount, line.count), this.decimals)
+    else if (toNumber(line.count) !== 0) line.price = toNumber(priceFor(line.amount, line.count, this.decimals))
     else if (toNumber(line.price) > 0) line.count = rounded($calculate.chu(line.amount, line.price), this.decimals)
   }
 

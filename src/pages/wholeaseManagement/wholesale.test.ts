@@ -165,6 +165,11 @@ describe('the figures of a line', () => {
       gives: { count: 12, price: '5', amount: 60 },
     },
     {
+      what: 'also after it was said that there are none',
+      typed: [{ count: '0' }, { amount: '18' }, { amount: '27' }],
+      gives: { count: 3, price: 9, amount: 27 },
+    },
+    {
       what: 'and from another price',
       line: none,
       typed: { amount: '36', price: '5' },

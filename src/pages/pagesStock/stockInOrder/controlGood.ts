@@ -1,6 +1,5 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, money, toNumber } from '@/common/number-format'
-import type { GoodsLine } from '@/common/voucher'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { amountOf, isSet } from '@/rules/amounts'
@@ -52,7 +51,7 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
   }
 
   /** A price too far above its reference is put back. What rounding to cents adds to a small amount is no rise. */
-  protected override refusal(typed: GoodsLine) {
+  protected override refusal() {
     const { goodMsg: line } = this
     const rise = toNumber(this.rules.rise)
     const highest = $calculate.chu($calculate.cheng(line.oldPrice, 100 + rise), 100)
@@ -61,9 +60,12 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
       : toNumber(line.price) > highest
     if (rise > 0 && highest > 0 && over && !this.blind) {
       line.price = line.oldPrice
-      // a refused price says nothing: what was paid stays, also where it is still to give the quantity
-      if (toNumber(typed.count) === 0 && toNumber(typed.amount) > 0) this.say('amount')
-      else if (!('amount' in this.said)) this.recompute('price')
+      // a refused price says nothing, and takes nothing back that was paid before it came
+      const { amount } = { ...this.saidBefore, ...this.said }
+      if (toNumber(amount) > 0) {
+        line.amount = amount
+        this.say('amount')
+      } else this.recompute('price')
       return `该商品的采购单价高于进货价调整比例${rise}%`
     }
     return super.refusal()

@@ -48,13 +48,13 @@ test.each<{ what: string; line: GoodsLine; count?: string[]; gives: GoodsLine }>
     what: 'also one that was missing',
     line: { count: '4', amount: 20, stockCost: 0 },
     count: ['5'],
-    gives: { count: '5', price: '4.0000' },
+    gives: { count: '5', price: '5.0000' },
   },
   {
     what: 'another quantity costs as much each',
     line: { count: '4', price: '5', amount: 20 },
     count: ['8'],
-    gives: { price: '5', amount: '40.00' },
+    gives: { price: '5.0000', amount: '40.00' },
   },
   {
     what: 'an emptied quantity comes back',

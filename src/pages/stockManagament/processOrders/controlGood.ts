@@ -1,6 +1,5 @@
 import { bySuccess, read, reading } from '@/common/http'
 import { idKey, sameId } from '@/common/ids'
-import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { pickWarehouse } from '@/documents/editor/place-rows'
 import { price, quantity } from '@/documents/goods/line-popup'
@@ -54,10 +53,5 @@ export class MaterialLine extends PricedPopup<GoodsProcess> {
     const { stockCount, stockCost } = found[0]
     const there = { stockCount, stockCost, price: stockCost, amount: undefined }
     Object.assign(this.goodMsg, withoutPlace(this.goodMsg), place, there)
-  }
-
-  /** A line's stored amount gives the price that it lacks. It says nothing of another quantity, batch or warehouse. */
-  protected override recompute() {
-    if (toNumber(this.goodMsg.price) > 0) this.goodMsg.amount = undefined
   }
 }
