@@ -62,10 +62,9 @@ export async function findDrafts(): Promise<void> {
     .catch(read)
     .catch(() => undefined)
   if (!entries) return
-  const found = [...entries.values()]
-    .flatMap(text => parseJson<Draft>(text) ?? [])
-    .filter(({ id }) => !leftovers().includes(id))
-  known.value = found.sort((one, other) => other.at.localeCompare(one.at))
+  const left = leftovers()
+  const found = [...entries.values()].flatMap(text => parseJson<Draft>(text) ?? [])
+  known.value = found.filter(({ id }) => !left.includes(id)).sort((one, other) => other.at.localeCompare(one.at))
 }
 
 /** Lists unsaved work, and writes and removes what of it has changed: there is never the one without the other. */
@@ -85,8 +84,7 @@ export async function dropDraft(id: string): Promise<void> {
     () => false,
   )
   const rest = leftovers().filter(left => left !== id)
-  if (!isGone) storage.setJson('leftovers', [...rest, id])
-  else if (rest.length < leftovers().length) storage.setJson('leftovers', rest)
+  storage.setJson('leftovers', isGone ? rest : [...rest, id])
   // it may have been read meanwhile
   known.value = others(id)
 }

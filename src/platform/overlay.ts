@@ -24,8 +24,8 @@ export const overlay = shallowReactive({
   tone: 'hint' as Tone,
   /** Counts the toasts: the same text again is another message. */
   told: 0,
-  /** What stands there whenever nothing else is said, for as long as it holds. */
-  waiting: '',
+  /** What stands there whenever nothing else is said, for as long as it holds; the first is shown. */
+  waiting: [] as readonly Readonly<{ text: string }>[],
   masks: [] as readonly Mask[],
   /** What goes on while the user does other things: a print. */
   work: undefined as Work | undefined,

@@ -30,7 +30,7 @@ export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 
 /** What one costs where so many cost an amount. What costs something never costs nothing, however little that is. */
 export function priceFor(amount: unknown, count: unknown, decimals = 4): string {
   const price = $calculate.chu(amount, count)
-  const text = price.toFixed(decimals)
+  const text = rounded(price, decimals).toFixed(decimals)
   return toNumber(text) === 0 && price > 0 ? price.toFixed(8) : text
 }
 

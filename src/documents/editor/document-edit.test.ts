@@ -450,11 +450,15 @@ test('codes that come over an open popup or a running save wait; those too late 
   await shown(ControlGood)
   const scan = page.scanGoods('饼干')
   await new Promise(resolve => setTimeout(resolve, 50))
-  expect([dialogs.length, (await desk.requests('selectGoods')).length, overlay.waiting]).toEqual([1, 0, '待录入：饼干'])
+  expect([dialogs.length, (await desk.requests('selectGoods')).length, overlay.waiting]).toEqual([
+    1,
+    0,
+    [{ text: '待录入：饼干' }],
+  ])
   dialogs[0]?.end()
   await line
   await say(false)
-  expect(overlay.waiting).toBe('')
+  expect(overlay.waiting).toEqual([])
   await scan
 
   const save = page.saveOrder('NOAUDIT')

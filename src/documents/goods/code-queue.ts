@@ -61,10 +61,13 @@ export class CodeQueue {
     }
   }
 
+  private notice: { text: string } | undefined
   /** Who doesn't know that a code waits scans it again, or types what is for it into the open popup. */
   private tell(): void {
     // the last one first: by that he knows that it was taken
     const codes = this.codes.filter(Boolean).reverse()
-    overlay.waiting = codes.length > 0 ? `待录入：${codes.join('、')}` : ''
+    const others = overlay.waiting.filter(notice => notice !== this.notice)
+    this.notice = { text: `待录入：${codes.join('、')}` }
+    overlay.waiting = codes.length > 0 ? [this.notice, ...others] : others
   }
 }

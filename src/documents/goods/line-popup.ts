@@ -207,8 +207,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (focusKey && !isSet(this.goodMsg[focusKey])) this.putBack()
   }
   private putBack(shown?: ''): void {
-    const value = this.fallback || 0
-    this.write(value, value !== (this.held[this.focusKey as LineField] || 0), shown ?? value)
+    // a price that was never given is no 0
+    const value = this.fallback || (this.focused?.counts ? 0 : this.fallback)
+    this.write(value, (value || 0) !== (this.held[this.focusKey as LineField] || 0), shown ?? value)
   }
 
   /** Gives what brings the popup's figures back to this moment. A line that is being handed back stays so. */

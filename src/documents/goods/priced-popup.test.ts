@@ -200,7 +200,7 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     what: 'nothing into an amount that a load has left out',
     line: { ...two, amount: undefined },
     typed: [{ amount: [] }],
-    gives: { price: '5.6000', amount: '11.20' },
+    gives: { price: 5.6, amount: '11.20' },
   },
   {
     what: 'the price beside an amount of 0',
@@ -242,6 +242,20 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     page.tableData = [line]
     await enterLine(page, line, ...row.typed)
     expect(page.tableData).toMatchObject([row.gives])
+  },
+)
+
+test.each<[string, Typed, Typed, GoodsLine]>([
+  ['stockManagament/initializationOrders', { amount: '60', price: '5' }, { count: '10' }, { amount: '50.00' }],
+  ['wholeaseManagement/salesOrder', { count: '100000', amount: '3' }, { count: '200000' }, { amount: 6 }],
+])(
+  '%s: once a line is stored, another quantity costs its price, however little',
+  async (folder, ...[first, then, gives]) => {
+    const page = await openEditor(folder)
+    await page.init()
+    await enterLine(page, goods, first)
+    await enterLine(page, page.tableData[0]!, then)
+    expect(page.tableData).toMatchObject([gives])
   },
 )
 

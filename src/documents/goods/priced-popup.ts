@@ -12,7 +12,7 @@ import {
   sameFigure,
   smallUnits,
 } from '@/rules/amounts'
-import { type LineField, type LineOwner, LinePopup, type PopupField } from './line-popup'
+import { type LineField, type LineOwner, LinePopup } from './line-popup'
 
 /** The popup of a line that is bought, sold back or moved at a price: quantity, price and amount follow each other. */
 export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends LinePopup<Page> {
@@ -46,39 +46,29 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     // the cents of one quantity make another price of what a batch has cost: the next one begins with that again
     if (counts) line.price = this.page.batches?.cost(held) ?? line.price
     if (changed === 'price' || changed === 'amount') line.ownPrice = null
-    for (const cost of this.costs) if (counts || cost.includes(changed)) this.follow(cost, changed, counts)
+    for (const cost of this.costs) this.follow(cost, counts ? 'count' : changed)
   }
 
   /** So many cost their price. An amount that was typed is what all of it costs, however many, until a price comes after it. */
-  private follow(cost: Cost, changed: LineField, counts: boolean): void {
+  protected follow(cost: Cost, changed: LineField): void {
     const line = this.goodMsg
     const [count, price, amount] = cost
-    if (!counts && changed !== amount) this.unsay(amount)
-    const isPaid = counts && toNumber(line[count]) > 0 && amount in this.said
+    if (changed === price) this.unsay(amount)
+    const isPaid = changed === count && toNumber(line[count]) > 0 && amount in this.said
     if (isPaid) Object.assign(line, { [amount]: this.said[amount] })
-    // where no quantity was ever given there is nothing to work out, but that free goods are free
-    const isWorth = counts || isSet(line[count]) || toNumber(line[price]) === 0
+    // an amount that only lacks its quantity stays: the price is to give that
+    const gives = this.countFromAmount && !isSet(line[count]) && toNumber(line[price]) > 0
     if (changed === amount || isPaid) this.spread(cost)
-    else if (isWorth) Object.assign(line, { [amount]: this.worth(cost) })
+    else if (changed === count || (changed === price && !gives)) Object.assign(line, { [amount]: this.worth(cost) })
   }
 
   /** What the line costs now, in cents. */
-  protected worth(cost?: Cost): string {
+  protected worth(cost = this.costs[0]): string {
     return inCents(costOf(this.goodMsg, this.operation.item, cost))
   }
 
-  /** An amount that a load has left out is there once it is tapped: what is put back is no 0. */
-  override bindFocus(field: PopupField): void {
-    const cost = this.costs.find(([, , amount]) => amount === field.key)
-    if (cost && field.typed && field.key !== this.focusKey) {
-      this.leave()
-      Object.assign(this.goodMsg, { [field.key]: this.goodMsg[field.key] ?? this.worth(cost) })
-    }
-    super.bindFocus(field)
-  }
-
   /** The price that an amount gives: free goods are free, however many. */
-  private spread(cost: Cost): void {
+  protected spread(cost: Cost): void {
     const { goodMsg: line, decimals } = this
     const [count, price, amount] = cost
     if (toNumber(line[amount]) === 0) Object.assign(line, { [price]: 0 })

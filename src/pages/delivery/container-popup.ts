@@ -1,17 +1,15 @@
 import { $calculate, rounded } from '@/common/calculate'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { type LineField, type LineOwner, LinePopup, type PopupField } from '@/documents/goods/line-popup'
+import type { LineField, LineOwner, PopupField } from '@/documents/goods/line-popup'
+import { PricedPopup } from '@/documents/goods/priced-popup'
 import { toast } from '@/platform/overlay'
-import { costOf } from '@/rules/amounts'
+import { type Cost, priceFor } from '@/rules/amounts'
 import { isWeighed, kilogramsIn } from '@/rules/weights'
 
 /** What is known of goods that are bought by the container; `ratio` is how much of them each one holds. */
 type Figure =
   ('unitCount' | 'unitPrice' | 'amount' | 'gross' | 'tare' | 'ratio') | ('count' | 'totalGross' | 'totalTare' | 'price')
-
-/** So many has a price that is worked out: of what is bought by the gram, one costs less than a cent. */
-export const PRICE_DECIMALS = 4
 
 const TOO_HEAVY = '皮重不得大于毛重'
 const EMPTY = '皮重不能大于等于毛重'
@@ -20,9 +18,18 @@ const EMPTY = '皮重不能大于等于毛重'
  * The popup of goods that are bought by the container, at a price for each, and go over the scales or don't. What was bought
  * and what has come are told alike, under names of their own.
  */
-export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<Page> {
-  abstract readonly names: Readonly<Record<Figure, LineField>>
+export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup<Page> {
+  abstract get names(): Readonly<Record<Figure, LineField>>
+  /** What so many containers cost. */
+  protected override get costs(): readonly [Cost] {
+    const { unitCount, unitPrice, amount } = this.names
+    return [[unitCount, unitPrice, amount]]
+  }
   override readonly emptyIsNone = false
+  override readonly agrees = false
+  /** The figures agree as they are typed. */
+  override settle(): void {}
+
   protected raw(figure: Figure): unknown {
     return this.goodMsg[this.names[figure]]
   }
@@ -35,11 +42,6 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
   /** Writes a figure that was worked out; one that was divided by nothing stays as it was. */
   protected work(figure: Figure, value: number, decimals = 2): void {
     if (!Number.isNaN(value)) this.put(figure, rounded(value, decimals).toFixed(decimals))
-  }
-
-  /** What was paid before anybody has said for how many is still what all of them cost. */
-  override start(): void {
-    if (!this.isNew && this.value('amount') && !this.value('unitCount')) this.say(this.names.amount)
   }
 
   /** What the line's unit weighs in the goods' own: 0.5 for 斤 of goods in kg; nothing where either counts pieces. */
@@ -97,35 +99,9 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
   }
 
   protected override recompute(changed: LineField): void {
-    const { names } = this
-    if (changed === names.unitCount) this.changeCount()
-    if (changed === names.unitPrice) this.changePrice()
-    if (changed === names.amount) this.changeAmount()
+    this.follow(this.costs[0], changed)
     if (this.isWeight(changed)) this.weigh()
     this.derive(changed)
-  }
-
-  /** So many cost their price; an amount that was typed is what all of them cost, until a price comes after it. */
-  private changeCount(): void {
-    const { amount } = this.names
-    if (this.value('unitCount') && amount in this.said) {
-      this.put('amount', this.said[amount])
-      this.changeAmount()
-    } else this.work('amount', this.cost)
-  }
-  protected changePrice(): void {
-    this.unsay(this.names.amount)
-    this.work('amount', this.cost)
-  }
-  /** An amount gives the price; until there is a count the one from before stays, unless the goods are free. */
-  protected changeAmount(): void {
-    const price = this.value('amount') && $calculate.chu(this.raw('amount'), this.raw('unitCount'))
-    this.work('unitPrice', price, PRICE_DECIMALS)
-  }
-  /** What so many containers cost. */
-  protected get cost(): number {
-    const { unitCount, unitPrice, amount } = this.names
-    return costOf(this.goodMsg, this.operation.item, [unitCount, unitPrice, amount])
   }
 
   protected weigh(): void {
@@ -150,8 +126,9 @@ export abstract class ContainerPopup<Page extends LineOwner> extends LinePopup<P
     this.weighAll(decimals)
     if (this.keepsPrice) return
     const { unitPrice, amount } = this.names
-    const tellPrice = (worth: Figure, of: Figure) =>
-      this.work('price', $calculate.chu(this.raw(worth), this.raw(of)), PRICE_DECIMALS)
+    const tellPrice = (worth: Figure, of: Figure) => {
+      if (this.value(of)) this.put('price', priceFor(this.raw(worth), this.raw(of), this.decimals))
+    }
     // until there is a count, what one costs tells the price; an amount that rounding made nothing never does
     if (!this.value('count')) {
       if (changed === unitPrice || changed === amount) tellPrice('unitPrice', 'ratio')

@@ -141,7 +141,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
   }
 }
 
-/** The popup of such a line. A typed amount gives the price at once. */
+/** The popup of such a line. */
 class DirectLine extends PricedPopup<DirectEdit> {
   readonly title = `设定${this.page.direction.word}数量`
   override readonly needsDate = true

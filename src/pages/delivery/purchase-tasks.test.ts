@@ -145,7 +145,7 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     `nothing is paid for ${goods.name} by the ${goods.purchaseUnit}, however many`,
     { ...goods, price: 2 },
     { amount: '0', unitCount: ['1', '12'], grossWeight: '10' },
-    { unitPrice: '0.0000', amount: '0', price: '0.0000' },
+    { unitPrice: 0, amount: '0', price: '0.0000' },
   ]),
   ['what one costs, before anybody says how many', { ...counted, price: 2 }, { unitPrice: '9' }, { price: '1.5000' }],
   ['nothing, before anybody says how many', { ...counted, price: 2 }, { amount: '0' }, { price: '0.0000' }],
@@ -201,7 +201,11 @@ test('a count that is put right costs its price; goods that are free stay so, ho
   page.tableData = [item]
   await enterLine(page, item, { amount: '0' })
   await enterLine(page, page.tableData[0]!, { unitCount: '5' })
-  expect(page.tableData).toMatchObject([{ unitPrice: '0.0000', amount: '0.00' }])
+  expect(page.tableData).toMatchObject([{ unitPrice: 0, amount: '0.00' }])
+  page.tableData = [item]
+  await enterLine(page, item, { unitCount: '100000', amount: '3' })
+  await enterLine(page, page.tableData[0]!, { unitCount: '200000' })
+  expect(page.tableData).toMatchObject([{ amount: '6.00' }])
 })
 
 test('goods that were not asked for keep the price of their container, whatever their count', async () => {

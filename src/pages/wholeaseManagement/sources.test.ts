@@ -140,7 +140,7 @@ test('an order form asks the catalogue for the customer’s price, and prices it
   expect(goods).toMatchObject({ price: 9.18, referPrice: 9.18, discount: 100, count: 0 })
   expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ customerId: '5001', searchBar: 'true' })
   await enterLine(page, goods, { count: '12', amount: '100' })
-  expect(page.tableData).toMatchObject([{ price: 8.3333, amount: 100 }])
+  expect(page.tableData).toMatchObject([{ price: '8.3333', amount: 100 }])
 
   await (await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })).picked
   expect(page.tableData).toMatchObject([{ referPrice: 8.7, price: 8.27, discount: 95.06, amount: 99.24 }])
@@ -157,5 +157,5 @@ test('an order form asks the catalogue for the customer’s price, and prices it
   void again.operateGoods({ item: again.tableData[0]!, type: 'edit', index: 0 })
   const popup = (await shown(ControlGood)).props.popup as LinePopup
   await typeInto(popup, 'count', '3')
-  expect(popup.goodMsg).toMatchObject({ referPrice: goods.wholesalePrice2, amount: 25.71 })
+  expect(popup.goodMsg).toMatchObject({ referPrice: goods.wholesalePrice2, amount: '25.71' })
 })

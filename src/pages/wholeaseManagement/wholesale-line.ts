@@ -1,7 +1,8 @@
 import { $calculate, rounded } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
-import { amount, type LineField, LinePopup, type PopupField, price, quantity } from '@/documents/goods/line-popup'
-import { costOf, priceFor, sameFigure } from '@/rules/amounts'
+import { amount, type LineField, type PopupField, price, quantity } from '@/documents/goods/line-popup'
+import { PricedPopup } from '@/documents/goods/priced-popup'
+import { sameFigure } from '@/rules/amounts'
 import { discountOf } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
@@ -17,10 +18,10 @@ const percent = (label: string, key: LineField, kind?: PopupField['kind']): Popu
 const priced = ['price', 'discount', 'amount'] as const
 
 /** The popup of a line that a wholesale customer buys, orders or brings back, at his own price. */
-export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends LinePopup<Page> {
+export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends PricedPopup<Page> {
   override readonly emptyIsNone = false
-  /** So many have a price and a quantity that are worked out. */
-  protected readonly decimals: number = 4
+  override readonly agrees = false
+  override readonly countFromAmount = true
 
   get title() {
     return `设定${this.page.zeroTitle}数量`
@@ -51,13 +52,9 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     return [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }, ...rate, ...super.choices()]
   }
 
-  private get cost(): number {
-    return rounded(costOf(this.goodMsg, this.operation.item), 2)
-  }
-
   /** A load may leave out what a line costs. */
   override start() {
-    this.goodMsg.amount ??= this.cost
+    this.goodMsg.amount ??= this.worth()
   }
 
   /** Whether nobody has said a quantity before the focused figure: what an amount has given follows anew from the next. */
@@ -80,12 +77,11 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     if (!counts && follows) line.count = 0
     if (counts) this.climb()
     if (changed === 'discount') this.takeOff()
-    // an amount that only had its quantity or its price to come gives the other one
-    const isOpen = !isFree && toNumber(line.amount) !== 0 && toNumber(counts ? line.price : line.count) === 0
-    const isPaid = counts && toNumber(line.count) > 0 && 'amount' in this.said
-    if (isPaid) line.amount = this.said.amount
-    if (changed === 'amount' || isPaid || isOpen) this.spread()
-    else line.amount = this.cost
+    this.follow(this.costs[0]!, changed === 'discount' ? 'price' : changed)
+    // a typed amount gives the price; or, where only that is known, the quantity
+    if (!counts && toNumber(line.count) === 0 && toNumber(line.price) > 0) {
+      line.count = rounded($calculate.chu(line.amount, line.price), this.decimals)
+    }
     if (!('discount' in this.said) && toNumber(line.referPrice) !== 0) {
       line.discount = discountOf(line.price, line.referPrice)
     }
@@ -106,14 +102,6 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends L
     const keeps = (figure: string) => figure in said || (isGiven && figure === 'price')
     Object.assign(line, Object.fromEntries(step.filter(([figure]) => !keeps(figure))))
     if (step.length > 0 && 'discount' in said) this.takeOff()
-  }
-
-  /** A typed amount gives the price; or, where only that is known, the quantity. */
-  private spread() {
-    const line = this.goodMsg
-    if (toNumber(line.amount) === 0) line.price = 0
-    else if (toNumber(line.count) !== 0) line.price = toNumber(priceFor(line.amount, line.count, this.decimals))
-    else if (toNumber(line.price) > 0) line.count = rounded($calculate.chu(line.amount, line.price), this.decimals)
   }
 
   /** Cents are all that an amount has, and nothing costs nothing. */

@@ -144,7 +144,7 @@ describe('the figures of a line', () => {
     {
       what: 'an amount gives the price',
       typed: { amount: ['2', '25'] },
-      gives: { count: 4, price: 6.25, amount: 25, discount: 62.5 },
+      gives: { count: 4, price: '6.2500', amount: 25, discount: 62.5 },
     },
     {
       what: 'or the quantity',

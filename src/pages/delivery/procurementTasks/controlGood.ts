@@ -11,13 +11,19 @@ import {
 import { open } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
 import { amountWord, isWeighed, kilogramsIn } from '@/rules/weights'
-import { ContainerPopup, PRICE_DECIMALS } from '../container-popup'
+import { ContainerPopup } from '../container-popup'
 import { SelectGoodsSupplier } from './pickers'
 import type { PurchaseTask } from './purchase-task'
 import SelectContainer from './SelectContainer.vue'
 
 const weight = (label: string, key: LineField, typed = true): PopupField =>
   quantity(label, key, { typed, show: value => money(value) })
+
+const names = {
+  ...({ unitCount: 'unitCount', unitPrice: 'unitPrice', amount: 'amount', ratio: 'purchaseRatio' } as const),
+  ...({ gross: 'grossWeight', tare: 'tareWeight', count: 'count', price: 'price' } as const),
+  ...({ totalGross: 'totalGrossWeight', totalTare: 'totalTareWeight' } as const),
+}
 
 /** What a buyer has bought of one goods, of whom, and in what. */
 export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
@@ -26,14 +32,11 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
   override get mustDate() {
     return false
   }
-  override readonly names = {
-    ...({ unitCount: 'unitCount', unitPrice: 'unitPrice', amount: 'amount', ratio: 'purchaseRatio' } as const),
-    ...({ gross: 'grossWeight', tare: 'tareWeight', count: 'count', price: 'price' } as const),
-    ...({ totalGross: 'totalGrossWeight', totalTare: 'totalTareWeight' } as const),
+  override get names() {
+    return names
   }
 
   override start(): void {
-    super.start()
     const line = this.goodMsg
     if (this.isNew) {
       Object.assign(line, { purchaseRatio: line.ratio, unitPrice: line.purchasePrice })
@@ -47,7 +50,7 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     if (!toNumber(line.amount) && (this.isLoose || !toNumber(line.unitPrice))) this.asked = line.price
     // what one piece is to cost tells what a container of them does
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
-      this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), PRICE_DECIMALS)
+      this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)
     }
   }
 
@@ -57,22 +60,21 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
   /** A container that holds more costs as much more, unless the buyer has said what he pays for one. */
   protected override weigh(): void {
     super.weigh()
-    const isSaid = this.names.unitPrice in this.said || this.names.amount in this.said
+    const isSaid = 'unitPrice' in this.said || 'amount' in this.said
     if (!toNumber(this.asked) || isSaid || this.value('ratio') <= 0) return
-    this.work('unitPrice', $calculate.cheng(this.asked, this.raw('ratio')), PRICE_DECIMALS)
-    this.work('amount', this.cost)
+    this.work('unitPrice', $calculate.cheng(this.asked, this.raw('ratio')), this.decimals)
+    this.put('amount', this.worth())
   }
 
   /** Nobody has weighed a container yet: it costs its share of what was paid, or what the goods in it do. */
   private pack(): void {
-    const { unitPrice, amount } = this.names
     this.goodMsg.grossWeight = 0
-    if (unitPrice in this.said) this.asked = $calculate.chu(this.raw('unitPrice'), this.unsaid)
-    else if (toNumber(this.operation.item.amount)) this.say(amount)
-    this.unsay(unitPrice)
-    if (amount in this.said) return
+    if ('unitPrice' in this.said) this.asked = $calculate.chu(this.raw('unitPrice'), this.unsaid)
+    else if (toNumber(this.operation.item.amount)) this.say('amount')
+    this.unsay('unitPrice')
+    if ('amount' in this.said) return
     this.put('unitPrice', 0)
-    this.work('amount', this.cost)
+    this.put('amount', this.worth())
   }
 
   protected fields(): PopupField[] {

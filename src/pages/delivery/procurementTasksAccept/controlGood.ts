@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { type LineField, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
-import { isMissing } from '@/rules/amounts'
+import { type Cost, isMissing } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
 import type PurchaseAcceptance from './add'
@@ -24,20 +24,23 @@ declare module '@/common/voucher' {
 /** What goods cost is hidden with their price. */
 const cost = (label: string, key: LineField): PopupField => quantity(label, key, { kind: 'line' })
 
+const names = {
+  ...({ unitCount: 'confirmUnitCount', unitPrice: 'confirmUnitPrice', amount: 'confirmAmount' } as const),
+  ...({ ratio: 'confirmPurchaseRatio', gross: 'confirmGrossWeight', tare: 'confirmTareWeight' } as const),
+  ...({ count: 'confirmCount', price: 'confirmPrice' } as const),
+  ...({ totalGross: 'confirmTotalGrossWeight', totalTare: 'confirmTotalTareWeight' } as const),
+}
+
 /** What has come of one goods. */
 export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
   override readonly title = '设定验收数量'
   override readonly needsDate = true
-  override readonly names = {
-    ...({ unitCount: 'confirmUnitCount', unitPrice: 'confirmUnitPrice', amount: 'confirmAmount' } as const),
-    ...({ ratio: 'confirmPurchaseRatio', gross: 'confirmGrossWeight', tare: 'confirmTareWeight' } as const),
-    ...({ count: 'confirmCount', price: 'confirmPrice' } as const),
-    ...({ totalGross: 'confirmTotalGrossWeight', totalTare: 'confirmTotalTareWeight' } as const),
+  override get names() {
+    return names
   }
 
   /** Goods that no buyer has entered come by their own unit. */
   override start(): void {
-    super.start()
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.net
     if (isMissing(line.confirmTotalGrossWeight)) this.weighAll()
@@ -78,20 +81,23 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
    * So many containers have come as the amount pays for. Once the user has said how many, or where none has a price, the
    * amount tells what one costs.
    */
-  protected override changeAmount(): void {
-    const gives = this.value('unitPrice') && this.value('amount') && !(this.names.unitCount in this.said)
-    if (!gives) super.changeAmount()
-    else if (this.value('amount') !== this.cost)
+  protected override spread(cost: Cost): void {
+    const gives = this.value('unitPrice') && this.value('amount') && !('confirmUnitCount' in this.said)
+    if (!gives) super.spread(cost)
+    else if (this.value('amount') !== toNumber(this.worth()))
       this.work('unitCount', $calculate.chu(this.raw('amount'), this.raw('unitPrice')))
   }
 
-  /** A count that only followed from the amount follows anew. */
-  protected override changePrice(): void {
-    const { unitCount, amount } = this.names
-    const follows = !(unitCount in this.said) && this.value('unitCount') !== toNumber(this.operation.item[unitCount])
-    if (follows && toNumber(this.said[amount]) && this.value('unitPrice')) this.changeAmount()
-    else super.changePrice()
-    this.unsay(amount)
+  /** A count that only followed from the amount follows anew from its price. */
+  protected override follow(cost: Cost, changed: LineField): void {
+    const { said, operation } = this
+    const came = toNumber(operation.item.confirmUnitCount)
+    const isCounted = 'confirmUnitCount' in said || (came > 0 && this.value('unitCount') === came)
+    const gives = !isCounted && toNumber(said.confirmAmount) > 0 && this.value('unitPrice') > 0
+    if (changed === 'confirmUnitPrice' && gives) {
+      this.spread(cost)
+      this.unsay('confirmAmount')
+    } else super.follow(cost, changed)
   }
 
   /** A tare above the gross is a weight that isn't typed to its end. */

@@ -8,7 +8,6 @@ import {
   type PopupChoice,
   type PopupField,
 } from '@/documents/goods/line-popup'
-import { isMissing } from '@/rules/amounts'
 import { type Adjusted, former, isByRate, priceFigure } from './adjusted'
 
 /** What the popup needs of the screen whose lines it prices. */
@@ -110,14 +109,6 @@ export class PricePopup extends LinePopup<PriceOwner> {
     super.leave()
     this.settle()
   }
-  /** A price that the goods never had doesn't become one of nothing because it had the focus, or was typed and taken back. */
-  protected override restore(): void {
-    const { focusKey, goodMsg, fallback } = this
-    if (isMissing(fallback) && focusKey && isMissing(goodMsg[focusKey])) {
-      Object.assign(goodMsg, { [focusKey]: fallback })
-    } else super.restore()
-  }
-
   protected fields(): PopupField[] {
     return this.page.popupRows.map(row => row(this))
   }

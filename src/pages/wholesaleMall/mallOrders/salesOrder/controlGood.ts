@@ -5,7 +5,7 @@ import { WholesaleLine } from '@/pages/wholeaseManagement/wholesale-line'
 
 /** The popup of a line that was ordered in the mall: whatever it works out has two decimals. */
 export class MallSaleLine extends WholesaleLine {
-  protected override readonly decimals = 2
+  override readonly decimals = 2
 
   override fields() {
     const show = (value: unknown) => priceFormat(value, null)
