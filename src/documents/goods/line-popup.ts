@@ -204,9 +204,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   /** A focused field that was left empty gets its fallback. Nothing follows from one that it held anyway. */
   protected restore(): void {
     const { focusKey } = this
-    if (focusKey && !isSet(this.goodMsg[focusKey])) this.putBack()
+    if (focusKey && !isSet(this.goodMsg[focusKey])) this.fallBack()
   }
-  private putBack(shown?: ''): void {
+  private fallBack(shown?: ''): void {
     // a price that was never given is no 0
     const value = this.fallback || (this.focused?.counts ? 0 : this.fallback)
     this.write(value, (value || 0) !== (this.held[this.focusKey as LineField] || 0), shown ?? value)
@@ -225,7 +225,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     this.replaces = false
     if (text) this.write(text)
     // the others show what they will be if it is left so
-    else this.putBack('')
+    else this.fallBack('')
     return undefined
   }
 
@@ -250,7 +250,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return asked && toNumber(this.goodMsg.qualityPeriod) > 0
   }
 
-  /** What keeps the popup from ending. `typed` is the line before its figures were brought into agreement. */
+  /** What keeps the popup from ending. */
   protected refusal(): string | undefined {
     return this.mustDate && !this.goodMsg.productTime ? '请选择生产日期' : this.page.batches?.refuse(this.goodMsg)
   }

@@ -104,11 +104,9 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     if (step.length > 0 && 'discount' in said) this.takeOff()
   }
 
-  /** Cents are all that an amount has, and nothing costs nothing. */
+  /** Cents are all that an amount has. */
   override settle() {
-    const line = this.goodMsg
-    if (line.amount === this.operation.item.amount) return
-    const isNothing = toNumber(line.count) === 0 && toNumber(line.price) === 0
-    line.amount = isNothing ? 0 : rounded(line.amount, 2)
+    const { goodMsg: line, operation } = this
+    if (line.amount !== operation.item.amount) line.amount = rounded(line.amount, 2)
   }
 }

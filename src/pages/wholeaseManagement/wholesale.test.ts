@@ -176,10 +176,10 @@ describe('the figures of a line', () => {
       gives: { count: 7.2, price: '5', amount: 36 },
     },
     {
-      what: 'but nothing costs nothing',
+      what: 'or neither, as long as only it is known',
       line: { ...none, price: 0 },
       typed: { amount: '5' },
-      gives: { count: 0, price: 0, amount: 0 },
+      gives: { count: 0, price: 0, amount: 5 },
     },
     { what: 'a point rate that isn’t shared', typed: { pointVal: '5' }, gives: { amount: 36 } },
   ])('$what', async ({ line = four, typed, gives }) => {
