@@ -50,7 +50,8 @@ export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = ['count', 
   const [count, price, amount] = cost
   const isSame = [count, price].every(figure => toNumber(line[figure]) === toNumber(came[figure]))
   const each = isMissing(line[price]) && toNumber(came[count]) ? $calculate.chu(came[amount], came[count]) : line[price]
-  return (isSame && toNumber(came[amount])) || $calculate.cheng(line[count], each)
+  const isKnown = isSame && toNumber(came[count]) > 0
+  return (isKnown && toNumber(came[amount])) || $calculate.cheng(line[count], each)
 }
 
 /** A quantity in the goods' small unit; without a ratio it is that already. */

@@ -34,7 +34,11 @@ test('each load stores the user and the codes; the chosen tab stays', async () =
 
 test('a refusal is told and stores nothing; neither does an answer for the user before', async () => {
   const menu = new Menu()
-  for (const answer of [{ status: 500 }, { success: true, content: { user: {} } }]) {
+  for (const answer of [
+    { status: 500 },
+    { success: true, content: { user: {} } },
+    { success: true, content: { permissions: [] } },
+  ]) {
     reply.mockResolvedValueOnce(answer)
     await menu.getAuthorization()
     // whoever then taps the functions can still load them

@@ -37,9 +37,9 @@ export class Menu extends Behaviour {
     this.asked = true
     // an answer for whoever was signed in before
     if (!reply || storage.get('token') !== token) return
-    const { permissions, user = {} } = contentOf(reply) ?? {}
-    // an answer that says nothing of his rights takes none away
-    if (!Array.isArray(permissions)) return tellFailure(reply, '请求失败')
+    const { permissions, user } = contentOf(reply) ?? {}
+    // an answer that says nothing of him or of his rights takes none away, and shows no price that is hidden from him
+    if (!Array.isArray(permissions) || !user) return tellFailure(reply, '请求失败')
     this.permissions = permissions.map(({ code }) => code)
     storage.setJson('permissions', this.permissions)
     storage.setJson('info', user)

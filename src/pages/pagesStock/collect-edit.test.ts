@@ -28,11 +28,7 @@ async function popupOf(family: keyof typeof families, item: GoodsLine, index = 0
   const page = await filled(family, index < 0 ? [] : [item])
   const popup = openLine(page, item)
   const type = (key: LineField, ...texts: string[]) => typeInto(popup, key, ...texts)
-  const choose = (label: string) =>
-    popup
-      .choices()
-      .find(choice => choice.label === label)
-      ?.pick?.()
+  const choose = (label: string) => popup.choose(popup.choices().find(choice => choice.label === label)!)
   return { page, popup, type, choose }
 }
 
@@ -103,11 +99,14 @@ describe('the figures of a line', () => {
   })
 
   test('another way to get the goods, and back, leaves what was paid as it was', async () => {
-    const { page, type, choose } = await popupOf('订货采集', four)
+    const { page, popup, type, choose } = await popupOf('订货采集', four)
     await type('amount', '20')
     for (const value of ['0', '1']) await Promise.all([choose('本次模式'), answer(SelectCustomer, { value })])
-    await type('count', '5', 'enter')
-    expect(page.tableData).toMatchObject([{ price: '4.0000', amount: '20' }])
+    await type('count', '5')
+    expect(popup.goodMsg).toMatchObject({ price: '4.0000', amount: '20' })
+    await Promise.all([choose('本次模式'), answer(SelectCustomer, { value: '0' })])
+    await type('count', '10', 'enter')
+    expect(page.tableData).toMatchObject([{ price: '4.0000', amount: '40.00' }])
   })
 
   test('an emptied amount stays empty for what is typed next', async () => {

@@ -135,7 +135,10 @@ class CollectLine extends PricedPopup<CollectEdit> {
     return choices
   }
 
-  /** What who may not see a centre's price has in each way: that price must not become a supplier's, nor be lost. */
+  /**
+   * What was said in each way holds there alone; for who may not see a centre's price, so do its figures: that price must not
+   * become a supplier's, nor be lost.
+   */
   private readonly ways = new Map<number, Record<'line' | 'said', GoodsLine>>([
     [BY_STORE, { line: { supplierId: '', supplierName: '', price: 0, amount: 0 }, said: {} }],
   ])
@@ -149,14 +152,14 @@ class CollectLine extends PricedPopup<CollectEdit> {
     if (count) this.bindFocus(count)
     const { goodMsg: line, said } = this
     line.goodsDeliveryMode = mode.value
-    if (before && hidesPrice('DELIVERY_PRICE')) {
-      const { supplierId, supplierName, price, amount } = line
-      this.ways.set(before, { line: { supplierId, supplierName, price, amount }, said })
-      const way = this.ways.get(mode.value)
-      Object.assign(line, way?.line)
-      this.said = way?.said ?? {}
-      if (toNumber(line.count) > 0) this.recompute('count')
-    }
+    if (!before) return
+    const { supplierId, supplierName, price, amount } = line
+    this.ways.set(before, { line: { supplierId, supplierName, price, amount }, said })
+    const way = this.ways.get(mode.value)
+    this.said = way?.said ?? {}
+    const isHidden = hidesPrice('DELIVERY_PRICE')
+    if (isHidden) Object.assign(line, way?.line)
+    if (toNumber(line.count) > 0 && (isHidden || 'amount' in this.said)) this.recompute('count')
   }
 
   private async pickCentre(): Promise<void> {
