@@ -38,9 +38,10 @@ export class Menu extends Behaviour {
     // an answer for whoever was signed in before
     if (!reply || storage.get('token') !== token) return
     const { permissions, user } = contentOf(reply) ?? {}
-    // an answer that says nothing of him or of his rights takes none away, and shows no price that is hidden from him
-    if (!Array.isArray(permissions) || !user) return tellFailure(reply, '请求失败')
-    this.permissions = permissions.map(({ code }) => code)
+    // an answer that says nothing of him takes no rights away, and shows no price that is hidden from him
+    if (!user) return tellFailure(reply, '请求失败')
+    // who has none may come without a list
+    this.permissions = permissions?.map(({ code }) => code) ?? []
     storage.setJson('permissions', this.permissions)
     storage.setJson('info', user)
     this.known = true
