@@ -27,18 +27,14 @@ test('each load stores the user and the codes; the chosen tab stays', async () =
   await menu.getAuthorization()
   expect([menu.current, ...stored()]).toEqual(['menu', '["a:b:read","c"]', '{"employeeName":"林晓燕"}'])
   menu.setCurrent('my')
-  reply.mockResolvedValue({ success: true, content: { user: {}, permissions: [] } })
+  reply.mockResolvedValue({ success: true, content: { user: {} } })
   await menu.getAuthorization()
   expect([menu.current, ...stored()]).toEqual(['my', '[]', '{}'])
 })
 
 test('a refusal is told and stores nothing; neither does an answer for the user before', async () => {
   const menu = new Menu()
-  for (const answer of [
-    { status: 500 },
-    { success: true, content: { user: {} } },
-    { success: true, content: { permissions: [] } },
-  ]) {
+  for (const answer of [{ status: 500 }, { success: true, content: { permissions: [{ code: 'c' }] } }]) {
     reply.mockResolvedValueOnce(answer)
     await menu.getAuthorization()
     // whoever then taps the functions can still load them
