@@ -289,9 +289,11 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const kind = this.priceKind(line)
     return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.worth(line), kind)]
   }
-  /** What stands small beside the first figure. */
-  lineUnit({ unit = '', ratio }: GoodsLine): string {
-    return toNumber(ratio) ? `${unit}(${toNumber(ratio)})` : unit
+  /** What stands small beside the first figure; how many are given stands nowhere else. */
+  lineUnit({ unit = '', ratio, giftCount }: GoodsLine): string {
+    const held = toNumber(ratio) ? `(${toNumber(ratio)})` : ''
+    const given = toNumber(giftCount) ? `[${countFormat(giftCount)}]` : ''
+    return unit + held + given
   }
   /** Whether the two figures at the right are long ones. */
   readonly hasLongFigures: boolean = false

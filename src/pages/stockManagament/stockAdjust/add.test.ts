@@ -54,9 +54,9 @@ test('what another warehouse held limits no line', async () => {
     Promise.all([page.selectDkRow(page.headerRows[0]!), answer(SelectWarehouse, { id, name: '' })])
   const shown = () => page.tableData.map(line => [page.lineTone(line), page.lineUnit(line)])
   await choose('1111')
-  expect([shown(), page.tableData[0]?.locationId]).toEqual([[['missing', '盒[1]']], 'A1'])
+  expect([shown(), page.tableData[0]?.locationId]).toEqual([[['missing', '盒[1.000]']], 'A1'])
   await choose('1112')
-  expect([shown(), page.tableData[0]?.locationId]).toEqual([[['', '盒[1]']], ''])
+  expect([shown(), page.tableData[0]?.locationId]).toEqual([[['', '盒[1.000]']], ''])
 })
 
 test.each([

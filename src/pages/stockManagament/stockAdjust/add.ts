@@ -190,10 +190,6 @@ export default class StockAdjust extends DocumentEditMixin {
     const limited = OUTGOING.includes(this.form.type ?? '') && sysStockCount !== undefined
     return limited && toNumber(count) > toNumber(sysStockCount)
   }
-  override lineUnit(line: GoodsLine): string {
-    const gift = toNumber(line.giftCount)
-    return super.lineUnit(line) + (gift ? `[${gift}]` : '')
-  }
   override lineTone(line: GoodsLine) {
     return this.exceeds(line) ? 'missing' : ''
   }

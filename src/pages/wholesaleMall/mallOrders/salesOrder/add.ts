@@ -155,8 +155,8 @@ export default class MallSale extends WholesaleEdit {
     return toNumber(count) <= 0 ? '批发数量需要大于0！' : undefined
   }
 
-  override lineUnit({ unit = '', spec }: GoodsLine) {
-    return spec ? `${unit}[${spec}]` : unit
+  override lineUnit({ unit = '', spec, giftCount }: GoodsLine) {
+    return super.lineUnit({ unit: spec ? `${unit}[${spec}]` : unit, giftCount })
   }
   override lineFigures(line: GoodsLine) {
     const [, ...worth] = super.lineFigures(line)
