@@ -162,14 +162,20 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return (!this.replaces && this.focusKey && (this.goodMsg[this.focusKey] as string)) || ''
   }
 
-  bindFocus(field: PopupField): void {
-    if (!field.typed) return
-    if (field.key !== this.focusKey) {
-      this.leave()
-      this.focusKey = field.key
+  /**
+   * The user tapped a figure: the next keys are for it. If it can't be typed into they are for none, and not for the figure that
+   * he typed into before.
+   */
+  bindFocus({ key, typed }: PopupField): void {
+    const focusKey = typed ? key : ''
+    if (focusKey !== this.focusKey) {
+      // a quantity counts as none only where the user goes on with another figure
+      if (typed) this.leave()
+      else this.restore()
+      this.focusKey = focusKey
       this.isLost = false
       this.hold()
-    } else if (isSet(this.goodMsg[field.key])) this.markFocused()
+    } else if (focusKey && isSet(this.goodMsg[focusKey])) this.markFocused()
   }
 
   /** The quantity, or what leads in its place, takes the keypad at once. */
@@ -328,6 +334,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     this.turnAway()
     await pick?.()
     this.hold()
+    // the choice may have closed the figure that the keys were for: they are for the first open one then
+    if (!this.focusKey || this.figures.some(({ key, typed }) => typed && key === this.focusKey)) return
+    this.focusKey = ''
+    this.focusFirst()
   }
 
   choices(): PopupChoice[] {

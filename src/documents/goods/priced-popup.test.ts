@@ -315,3 +315,17 @@ test('a line is stored once, although a code that comes in meanwhile puts its fi
   await Promise.all([first, popup.changeValue('enter')])
   expect(page.tableData).toHaveLength(1)
 })
+
+test('keys that come after a tap on a figure that takes none change no other one', async () => {
+  const page = await openEditor('stockManagament/otherIn')
+  await page.init()
+  const popup = openLine(page, goods)
+  await typeInto(popup, 'count', '3')
+  await typeInto(popup, 'amount', '1')
+  expect([await popup.changeValue('enter'), popup.goodMsg.count]).toEqual([undefined, '3'])
+  await typeInto(popup, 'price', '3.3', 'enter')
+  expect(page.tableData).toMatchObject([{ count: '3', amount: '9.90' }])
+  // nor does the tap itself take a quantity away
+  await enterLine(page, page.tableData[0]!, { count: '', amount: [] })
+  expect(page.tableData).toMatchObject([{ count: '3', amount: '9.90' }])
+})

@@ -203,6 +203,19 @@ test.each(['GOODS', 'BRANCH'] as const)('after a lost answer each customer gets 
   expect((await sent()).map(({ customerId }) => customerId)).toEqual(['5001', '5001'])
 })
 
+test('what is typed after another unit was chosen is for a figure that is still there', async () => {
+  const popup = await openLine(await openRow(await openTask(), 1))
+  const choose = (unit: object) => {
+    const choice = popup.choices().find(({ label }) => label === '分拣单位')!
+    return Promise.all([popup.choose(choice), answer(SelectUnitList, unit)])
+  }
+  await choose({ purchaseUnit: '筐', purchaseRatio: 3, grossWeight: 0 })
+  await typeInto(popup, 'grossWeight', '12')
+  await choose({ purchaseUnit: 'kg', purchaseRatio: 1 })
+  await popup.changeValue('23.5')
+  expect(popup.goodMsg).toMatchObject({ unitCount: '23.5', totalCount: 23.5 })
+})
+
 test('what a colleague has done meanwhile is said, and what was typed stays', async () => {
   const page = await openTask({ warehouseId: '1013' })
   const list = await openRow(page, 1)
