@@ -266,6 +266,8 @@ export interface GoodsLine
   price?: Numeric
   /** The price from before a batch has brought its own; null once the user has typed one. */
   ownPrice?: Numeric
+  /** Whose prices it has: an organisation's, empty where they are for all, or those of a customer who was chosen before. */
+  pricedFor?: string
   amount?: Numeric
   /** What a mall has really charged for the line, and for one of it. */
   realAmount?: Numeric
@@ -288,7 +290,7 @@ export interface GoodsLine
   /** The retail price as it stood when the goods was priced, and the price that it started with. */
   salePrice2?: Numeric
   oldprice?: Numeric
-  /** What a receipt's price may rise above only so far. */
+  /** The price that a receipt's may exceed only by so many percent. Of ordered goods the exact one: 3700 / 480, not 7.7083. */
   oldPrice?: Numeric
   /** Weighed goods. */
   hasFresh?: boolean

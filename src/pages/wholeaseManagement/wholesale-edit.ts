@@ -1,6 +1,6 @@
 import { type Parameters, type ResponseEnvelope, read, reading } from '@/common/http'
 import { idKey, sameId } from '@/common/ids'
-import { countFormat, type Numeric, toNumber } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, TaskProgress, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { type HeaderRow, shownOnly } from '@/documents/editor/header-rows'
@@ -66,7 +66,14 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await super.fetchVoucher()
-    return { ...reply, content: content && { ...content, voucher: content.voucher && withUsualState(content.voucher) } }
+    if (!content) return reply
+    const { tableData } = this
+    // the server doesn't know for whom a line was priced, and a save is followed by a load
+    const details = content.details?.map((line, at) => {
+      const { goodsItemId, pricedFor } = tableData[at] ?? {}
+      return pricedFor && sameId(goodsItemId, line.goodsItemId) ? { ...line, pricedFor } : line
+    })
+    return { ...reply, content: { ...content, details, voucher: content.voucher && withUsualState(content.voucher) } }
   }
   protected override auditClose(progress: WholesaleProgress | undefined, action: Action, own?: boolean) {
     const order = progress?.wholesaleOrder
@@ -127,9 +134,21 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   private isPriced({ purchaseCount, saleCount }: GoodsLine): boolean {
     return toNumber(purchaseCount) > 0 || toNumber(saleCount) > 0
   }
+  /** Whether a line has a price for this customer. */
+  isHis({ pricedFor }: GoodsLine): boolean {
+    return isMissing(pricedFor) || sameId(pricedFor, this.form.customerId)
+  }
   /** The lines once another customer has been chosen, who has a plan of his own: they are no longer those of the first. */
   linesFor(_plan: CustomerPlan): readonly GoodsLine[] {
-    return this.tableData.map(line => (this.isPriced(line) ? { ...line, purchaseCount: 0, saleCount: 0 } : line))
+    const { customerId } = this.form
+    return this.tableData.map(line => ({
+      ...line,
+      pricedFor: line.pricedFor ?? customerId,
+      ...(this.isPriced(line) && { purchaseCount: 0, saleCount: 0 }),
+    }))
+  }
+  protected override sentLines() {
+    return this.tableData.map(({ pricedFor, ...line }) => line)
   }
   /** What a line costs where the plan goes by the quantity. Goods without a price for it keep the one that they have. */
   priceForCount(line: GoodsLine): Partial<GoodsLine> {
@@ -148,10 +167,6 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   protected override readonly counted = countWithGifts
   protected override isZero({ count, giftCount }: GoodsLine) {
     return toNumber(count) <= 0 && toNumber(giftCount) <= 0
-  }
-  override lineUnit(line: GoodsLine) {
-    const unit = super.lineUnit(line)
-    return toNumber(line.giftCount) ? `${unit}[${countFormat(line.giftCount)}]` : unit
   }
 
   /** What its receipt says that others don't, where it has one. */

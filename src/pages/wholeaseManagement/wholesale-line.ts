@@ -1,5 +1,6 @@
 import { $calculate, rounded } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
+import { valueKey } from '@/common/values'
 import { amount, type LineField, type PopupField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { sameFigure } from '@/rules/amounts'
@@ -69,13 +70,19 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     // nobody knows of what it would be
     if (changed === 'discount' && toNumber(line.referPrice) === 0) return this.unsay(changed)
     const counts = changed === 'count'
-    if (!counts) for (const figure of priced) if (figure !== changed) this.unsay(figure)
+    if (!counts) {
+      for (const figure of priced) if (figure !== changed) this.unsay(figure)
+      line.pricedFor = undefined
+    }
     // who types 0 there gives the goods away
     const isFree = !counts && toNumber(line[changed]) === 0
     const follows = this.countFollows
     if (!isFree && !(counts && follows) && sameFigure(line[changed], this.held[changed])) return
     if (!counts && follows) line.count = 0
-    if (counts) this.climb()
+    if (counts) {
+      this.climb()
+      line.pricedFor = undefined
+    }
     if (changed === 'discount') this.takeOff()
     this.follow(this.costs[0]!, changed === 'discount' ? 'price' : changed)
     // a typed amount gives the price; or, where only that is known, the quantity
@@ -93,15 +100,23 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     this.goodMsg.price = rounded($calculate.cheng(referPrice, $calculate.chu(discount, 100)), this.decimals)
   }
 
-  /** A ladder's prices and point rates follow the quantity, but for what the user has said himself. */
+  /**
+   * A ladder's prices and point rates follow the quantity, but for what the user has said himself. A stored line keeps its own
+   * as long as the quantity stays on its step of the ladder: what was agreed on for 12 holds for 11, too.
+   */
   private climb() {
-    const { goodMsg: line, said } = this
+    const { goodMsg: line, said, page } = this
+    const { item } = this.operation
+    const step = page.priceForCount(line)
+    if (!step.referPrice) return
+    const stays = toNumber(item.count) > 0 && page.isHis(item) && valueKey(step) === valueKey(page.priceForCount(item))
     // goods that cost nothing, though others pay for them, were given away: they are free, however many
     const isGiven = toNumber(line.price) === 0 && toNumber(line.referPrice) !== 0
-    const step = Object.entries(this.page.priceForCount(line))
-    const keeps = (figure: string) => figure in said || (isGiven && figure === 'price')
-    Object.assign(line, Object.fromEntries(step.filter(([figure]) => !keeps(figure))))
-    if (step.length > 0 && 'discount' in said) this.takeOff()
+    for (const figure of Object.keys(step) as LineField[]) {
+      if (figure in said || (isGiven && figure === 'price')) continue
+      Object.assign(line, { [figure]: (stays ? item[figure] : undefined) ?? step[figure] })
+    }
+    if ('discount' in said) this.takeOff()
   }
 
   /** Cents are all that an amount has. */

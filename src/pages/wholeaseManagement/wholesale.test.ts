@@ -133,6 +133,16 @@ describe('the figures of a line', () => {
       typed: { giftCount: '2' },
       gives: { giftCount: '2', amount: 35.99 },
     },
+    {
+      what: 'a gift between an amount and how many there really are',
+      typed: { amount: '30', giftCount: '1', count: '6' },
+      gives: { price: '5.0000', amount: 30 },
+    },
+    {
+      what: 'a price after a discount',
+      typed: { discount: '50', price: '8' },
+      gives: { price: '8', discount: 80, amount: 32 },
+    },
     { what: 'a discount', typed: { discount: ['3', '33.335'] }, gives: { price: 3.3335, amount: 13.33 } },
     { what: 'a discount of 0', typed: { discount: '0' }, gives: { discount: '0', price: 0, amount: 0 } },
     {
@@ -249,11 +259,35 @@ describe('a sale', () => {
     await enterLine(page, goods, { amount: '0', count: '1' })
     await enterLine(page, page.tableData.at(-1)!, { count: '12' })
     expect(page.tableData.at(-1)).toMatchObject({ price: 0, amount: 0, count: '12' })
+    // what was agreed on stays as long as the quantity doesn't leave the step
+    await enterLine(page, goods, { count: '12', price: '3' })
+    await enterLine(page, page.tableData.at(-1)!, { count: ['1', '15'] })
+    expect(page.tableData.at(-1)).toMatchObject({ price: '3', amount: 45, count: '15' })
+    await enterLine(page, page.tableData.at(-1)!, { count: '1' })
+    expect(page.tableData.at(-1)).toMatchObject({ referPrice: goods.wholesalePrice2 })
     // nothing is given away because it has no price for so many
     await enterLine(page, { ...goods, wholesalePrice4: null } as GoodsLine, { count: '12' })
     expect(page.tableData.at(-1)).toMatchObject({ price: goods.price, count: '12' })
     expect(await desk.requests('fetchCustomerPlan')).toHaveLength(1)
     expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ customerId: '5004', orgId: '111' })
+
+    // what was agreed on with one customer isn't another's price, and holds again once he is back
+    await enterLine(page, goods, { price: '3', amount: '36' })
+    const choose = (id: string) => {
+      const row = page.headerRows.find(({ label }) => label === '大客户')!
+      return Promise.all([page.selectDkRow(row), answer(SelectClientele, { id, no: 'K', name: '客户' })])
+    }
+    await choose('5005')
+    await choose('5004')
+    await enterLine(page, page.tableData.at(-1)!, { count: '14' })
+    expect(page.tableData.at(-1)).toMatchObject({ price: '3', count: '14' })
+    await choose('5005')
+    // who only looks at the line, or saves it, agrees on nothing
+    await enterLine(page, page.tableData.at(-1)!)
+    await page.saveOrder('NOAUDIT')
+    expect(page.state).toBe('2')
+    await enterLine(page, page.tableData.at(-1)!, { count: '15' })
+    expect(page.tableData.at(-1)).toMatchObject({ referPrice: many, price: many })
   })
 
   test('without the plan no goods becomes a line', async () => {
@@ -281,7 +315,7 @@ describe('a sale', () => {
     Object.assign(page.form, { salesmanName: '另一位', purchaseVoucherIds: ['7'] })
     await choose(5010)
     expect(page.form).toMatchObject({ customerId: '5010', salesmanName: '另一位', purchaseVoucherIds: ['7'] })
-    expect(page.tableData).toEqual([goods])
+    expect(page.tableData).toMatchObject([goods])
   })
 
   test('gifts alone are something; a task names the approval in words of its own', async () => {

@@ -46,8 +46,6 @@ declare module '@/common/voucher' {
     /** What the goods' own record says that it costs. */
     goodsPurchasePrice?: Numeric
     amountYuan?: Numeric
-    /** For whom it was looked up, and so whose prices it has; empty where that was for all. */
-    pricedFor?: string
     updateMasterWay?: number
     supplierNo?: string
     supplierType?: string
