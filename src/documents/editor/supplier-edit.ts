@@ -46,7 +46,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
   protected abstract get fetched(): Parameters
   /** A fetched goods as a line without a quantity. */
   protected fetchedLine(goods: GoodsLine): GoodsLine {
-    return { ...goods, count: 0 }
+    return { ...goods, count: 0, amount: 0 }
   }
 
   /** Takes all goods of the supplier as lines. */

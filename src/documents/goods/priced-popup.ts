@@ -3,6 +3,7 @@ import type { LineOperation } from '@/common/voucher'
 import {
   agreePrice,
   agreeSmallUnits,
+  amountOf,
   type Cost,
   costOf,
   fromSmallUnits,
@@ -34,7 +35,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { goodMsg: line } = this
     for (const [count, , amount] of this.costs) {
       for (const figure of [count, amount]) if (sameFigure(line[figure], 0)) Object.assign(line, { [figure]: 0 })
-      if (!this.isNew && toNumber(line[amount]) && !toNumber(line[count])) this.say(amount)
+      if (!toNumber(line[amount])) continue
+      // new goods may come with an amount from the catalogue, which nobody has agreed to pay
+      if (this.isNew) Object.assign(line, { [amount]: undefined })
+      else if (!toNumber(line[count])) this.say(amount)
     }
   }
 
@@ -79,9 +83,12 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   override settle(): void {
     const line = this.goodMsg
-    const { price } = line
+    const { count, price, amount } = line
+    const isOpen = this.figures.some(({ key, typed }) => typed && (key === 'price' || key === 'amount'))
     Object.assign(line, agreePrice(line, this.countFromAmount, this.decimals))
-    if (this.blind && toNumber(price) > 0) line.price = price
+    // where neither price nor amount can be typed, rounding the amount to cents must not change the price
+    const stays = this.blind || (!isOpen && money(amount) === amountOf(count, price))
+    if (stays && toNumber(price) > 0) line.price = price
     if (this.smallUnit) line[this.smallUnit] = agreeSmallUnits(line[this.smallUnit], line.count, line.ratio)
   }
 }

@@ -91,7 +91,7 @@ test('a line that is opened again keeps its own price and batch cost; pieces tha
   const stored = { ...biscuit, count: '2', price: '3.1', amount: '6.20', batchNo: 'P1' }
   expect(openLine(await editor('otherOut'), stored).goodMsg.adjustCount).toBe('24.0000')
   expect(openLine(await editor('initializationOrders'), stored).goodMsg.totalCount).toBe('24.0000')
-  expect(await enter(await editor('otherOut'), stored)).toMatchObject({ price: '3.1000', amount: '6.20' })
+  expect(await enter(await editor('otherOut'), stored)).toMatchObject({ price: '3.1', amount: '6.20' })
 })
 
 test('opening stock that cost nothing goes on costing nothing', async () => {

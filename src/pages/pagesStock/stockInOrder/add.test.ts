@@ -47,6 +47,8 @@ describe('what is typed, and what the line holds then', () => {
     const { line } = await enterLine(page, { ...biscuit, purchasePrice: 4, activityPrice: -1, salePrice: 8 }, typed)
     expect(line).toMatchObject(expected)
     expect(page.totalAmount).toBe(Number(line.amount ?? 0))
+    // what is given counts, and is there to be read
+    expect(page.lineUnit(line)).toBe(typed.giftCount ? `(24)[${typed.giftCount}.000]` : '(24)')
   })
 })
 
@@ -225,6 +227,33 @@ describe('against purchase orders', () => {
     await pick(true)
     expect(page.form).toMatchObject({ supplierId: '2003', supplierName: '金穗日化有限公司', paymentTime: '' })
     expect(page.tableData).toHaveLength(2)
+  })
+
+  test('all that was ordered costs what the order says, whose price is only a rounded one', async () => {
+    const page = await receipt({ voucherQualityPeriod: 'false' } as never)
+    const { id, no } = await order([
+      { goodsItemId: '1041', count: 480, price: 7.7083, amount: 3700 },
+      // what is still to come, beside what the whole order costs
+      { goodsItemId: '1043', count: 4, price: 5, amount: 50 },
+    ])
+    const picked = page.selectDkRow(page.headerRows[0]!)
+    await answer(SelectDocuments, [{ id, no, supplierId: '2003', merchantId: '111', warehouseId: '1112' }])
+    await picked
+    // the cents of the first 4 make another price of it
+    for (const count of ['4', '480']) await enterLine(page, page.tableData[0]!, { count })
+    await enterLine(page, page.tableData[1]!, { count: '4' })
+    expect(page.tableData).toMatchObject([
+      { count: '480', price: '7.7083', amount: '3700.00' },
+      { count: '4', price: '5.0000', amount: '20.00', oldPrice: 5 },
+    ])
+    // a price that the user has typed is his
+    await enterLine(page, page.tableData[0]!, { count: '4', price: '7' })
+    await enterLine(page, page.tableData[0]!, { count: '480' })
+    expect(page.tableData[0]).toMatchObject({ amount: '3360.00' })
+    // also where one costs the same in cents
+    await enterLine(page, page.tableData[0]!, { count: '1', price: '7.71' })
+    await enterLine(page, page.tableData[0]!, { count: '480' })
+    expect(page.tableData[0]).toMatchObject({ price: '7.7100', amount: '3700.80' })
   })
 
   test('only what was ordered, and no more of it, unless the settings allow it', async () => {

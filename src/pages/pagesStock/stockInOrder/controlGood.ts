@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { countFormat, money, toNumber } from '@/common/number-format'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { amountOf, isSet } from '@/rules/amounts'
+import { amountOf, type Cost, isSet, priceFor, sameFigure } from '@/rules/amounts'
 import type StockInOrder from './add'
 
 export class StockInOrderLine extends PurchaseLine<StockInOrder> {
@@ -43,11 +43,27 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
     this.goodMsg.salePrice2 ??= this.goodMsg.salePrice
   }
 
-  /** What was paid stays, in cents, whatever its price is rounded to. */
+  /** Whether the line has its order's price. That may be a rounded one: 7.7083 each, where 480 cost 3700. */
+  private get hasOrderedPrice(): boolean {
+    const { purchaseCount, price, oldPrice } = this.goodMsg
+    const isOrdered = toNumber(purchaseCount) > 0 && toNumber(oldPrice) > 0
+    return isOrdered && sameFigure(priceFor(price, 1), priceFor(oldPrice, 1))
+  }
+
+  /** At its order's price, goods cost what the order says. */
+  protected override worth(cost?: Cost): string {
+    const { count, oldPrice } = this.goodMsg
+    return this.hasOrderedPrice ? amountOf(count, oldPrice) : super.worth(cost)
+  }
+
+  /** What was paid stays, in cents, whatever its price is rounded to; so does the order's price. */
   override settle() {
+    const { goodMsg: line } = this
+    const { price } = line
+    const isOrdered = this.hasOrderedPrice && money(line.amount) === this.worth()
     super.settle()
-    const { count, amount } = this.goodMsg
-    if (isSet(count) && isSet(amount)) this.goodMsg.amount = money(amount)
+    if (isOrdered) line.price = priceFor(price, 1)
+    if (isSet(line.count) && isSet(line.amount)) line.amount = money(line.amount)
   }
 
   /** A price too far above its reference is put back. What rounding to cents adds to a small amount is no rise. */

@@ -189,4 +189,11 @@ test("all of a supplier's goods replace typed lines only after a question", asyn
   expect(page.tableData.every(goods => goods.count === 0 && Number(goods.price) > 0)).toBe(true)
   const { query } = (await desk.requests('selectGoods')).at(-1)!
   expect(query).toMatchObject({ source: '4', showType: '1', noState: 'DISABLED,STOPSALE', bigType: '0' })
+
+  // an amount that comes with the goods is no price of theirs
+  const content = [{ ...biscuit, price: 5, stockCost: 5, purchasePrice: 5, amount: 50 }]
+  await desk.order('on', { path: 'selectGoods', reply: { status: 2000, success: true, content: { content } } })
+  await page.addTestData()
+  await enterLine(page, page.tableData[0]!, { count: '2' })
+  expect(page.tableData).toMatchObject([{ count: '2', amount: '10.00' }])
 })

@@ -1,0 +1,70 @@
+import fc from 'fast-check'
+import { expect, test } from 'vitest'
+import { money } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+import { amountOf } from '@/rules/amounts'
+import { enterLine, openEditor, openLine, useDesk } from '@/testing/desk'
+
+useDesk()
+
+const editors = Object.keys(import.meta.glob('../../pages/**/add.ts'))
+// the cents of a small quantity must not change such a price, and the catalogue's amount costs nobody anything
+const each = 0.0123
+const goods = {
+  ...{ goodsItemId: '1', name: '饼干', ratio: 24, deliveryMode: 2, supplierId: '9', supplierName: '云岭食品' },
+  ...{ price: each, stockCost: each, purchasePrice: each, deliveryPrice: each, amount: 50 },
+} as GoodsLine
+
+const figures = ['count', 'price', 'amount'] as const
+/** What is typed into which figure, one after the other. */
+type Typed = readonly (readonly [(typeof figures)[number], string])[]
+
+/** What a new line should cost: an amount that was typed after the last price, or else quantity × price. */
+function cost(typed: Typed, price: unknown): string {
+  const count = typed.filter(([figure]) => figure === 'count').at(-1)?.[1]
+  const [figure, value] = typed.filter(([figure]) => figure !== 'count').at(-1) ?? ['price', price]
+  return figure === 'amount' ? money(value) : amountOf(count, value)
+}
+
+test('in all functions a line costs what was typed last; once it is stored, another quantity costs its price', async () => {
+  const tried: string[] = []
+  for (const path of editors) {
+    const folder = path.split('/').slice(3, -1).join('/')
+    const page = await openEditor(folder)
+    await page.init()
+    // receipts refuse no price for being too high
+    Object.assign(page.settingForm, { improveNormalOrderPrice: 0 })
+    const popup = openLine(page, goods)
+    const has = (figure: string, typed = false) =>
+      popup.figures.some(field => field.key === figure && (!typed || field.typed))
+    // the others don't multiply a typed quantity with a price
+    if (!figures.every(figure => has(figure)) || !has('count', true)) continue
+    tried.push(folder)
+    const open = figures.filter(figure => has(figure, true))
+    const { price } = popup.goodMsg
+
+    const enter = async (item: GoodsLine, typed: Typed, amount: unknown) => {
+      await enterLine(page, item, ...typed.map(([figure, text]) => ({ [figure]: text })))
+      const what = typed.map(([figure, text]) => `${text} into ${figure}`).join(', ')
+      expect(money(page.tableData[0]?.amount), `${folder}: ${what}, Enter: the amount`).toBe(money(amount))
+    }
+    const text = fc.constantFrom('1', '2', '12', '0.5', '3.3333', '12.8', '480')
+    const steps = fc
+      .array(fc.tuple(fc.constantFrom(...open), text), { minLength: 1, maxLength: 8 })
+      .filter(typed => typed.some(([figure]) => figure === 'count'))
+    await fc.assert(
+      fc.asyncProperty(steps, text, async (typed, count) => {
+        page.tableData = []
+        await enter(goods, typed, cost(typed, price))
+        const line = page.tableData[0]!
+        const isSame = Number(count) === Number(line.count)
+        // where only the quantity is typed, the price stays
+        const now = open.length > 1 ? line.price : price
+        await enter(line, [['count', count]], isSame ? line.amount : amountOf(count, now))
+      }),
+      // the same cases each time
+      { seed: 1, numRuns: 50 },
+    )
+  }
+  expect(tried).toContain('stockManagament/otherIn')
+}, 60_000)
