@@ -88,25 +88,37 @@ test('each price of a line is hidden by its own kind', async () => {
   expect(figures()[1]).toEqual(['--', '--'])
   // goods that may go either way can still have the supplier's price, whatever centre they have come with
   const byCentre = { ...line, goodsDeliveryMode: 1, centreId: '102' }
-  expect([1, 3].map(deliveryMode => page.lineFigures({ ...byCentre, deliveryMode })[1])).toEqual(['7351.0000', '--'])
+  expect([1, 3, undefined].map(deliveryMode => page.lineFigures({ ...byCentre, deliveryMode })[1])).toEqual([
+    '7351.0000',
+    '--',
+    '--',
+  ])
 })
 
-test('a centre’s price doesn’t show as a supplier’s once the store buys by itself, and isn’t lost by that', async () => {
-  hide('DELIVERY_PRICE')
-  const page = await openEditor('pagesStock/stockBookingSumOrder')
-  const item = { ...line, deliveryMode: 3, goodsDeliveryMode: 1, supplierId: '2001', supplierName: '云岭食品' }
-  const popup = page.control({ item, type: 'edit', index: 0 })
-  popup.start()
-  const mode = popup.choices().find(({ label }) => label === '本次模式')!
-  await Promise.all([popup.choose(mode), answer(SelectCustomer, { value: '1' })])
-  expect(popup.figures.map(({ key, show }) => show(popup.goodMsg[key])).slice(1, 3)).toEqual(['0.0000', '0.00'])
-  await popup.changeValue('enter')
-  expect(overlay.toast).toBe('请选择供应商')
-  // who thinks better of it has the centre's again
-  await Promise.all([popup.choose(mode), answer(SelectCustomer, { value: '0' })])
-  await popup.changeValue('enter')
-  expect(page.tableData).toMatchObject([{ goodsDeliveryMode: 1, price: item.price, supplierName: '云岭食品' }])
-})
+test.each([
+  ['DELIVERY_PRICE', ['0.0000', '0.00']],
+  ['PURCHASE_PRICE', ['--', '--']],
+  // who sees both has the centre's price before him until then
+  ['COST_PRICE', ['7351.0000', '7351.00']],
+] as const)(
+  'without %s a centre’s price is no supplier’s once the store buys by itself, nor lost by that',
+  async (kind, shown) => {
+    hide(kind)
+    const page = await openEditor('pagesStock/stockBookingSumOrder')
+    const item = { ...line, deliveryMode: 3, goodsDeliveryMode: 1, supplierId: '2001', supplierName: '云岭食品' }
+    const popup = page.control({ item, type: 'edit', index: 0 })
+    popup.start()
+    const mode = popup.choices().find(({ label }) => label === '本次模式')!
+    await Promise.all([popup.choose(mode), answer(SelectCustomer, { value: '1' })])
+    expect(popup.figures.map(({ key, show }) => show(popup.goodMsg[key])).slice(1, 3)).toEqual(shown)
+    await popup.changeValue('enter')
+    expect(overlay.toast).toBe('请选择供应商')
+    // who thinks better of it has the centre's again
+    await Promise.all([popup.choose(mode), answer(SelectCustomer, { value: '0' })])
+    await popup.changeValue('enter')
+    expect(page.tableData).toMatchObject([{ goodsDeliveryMode: 1, price: item.price, supplierName: '云岭食品' }])
+  },
+)
 
 test('what a centre adds to its costs tells them beside a delivery price', async () => {
   const page = await openEditor('pagesDistribut/distributionOrders')

@@ -98,15 +98,34 @@ describe('the figures of a line', () => {
     expect(page.tableData).toMatchObject([{ count: '5', price: '3.0000', amount: '15.00' }])
   })
 
-  test('another way to get the goods, and back, leaves what was paid as it was', async () => {
-    const { page, popup, type, choose } = await popupOf('订货采集', four)
+  test('another way to get the goods has its own price; on the way back what was paid is as it was', async () => {
+    const { page, popup, type, choose } = await popupOf('订货采集', { ...four, deliveryPrice: 3 })
     await type('amount', '20')
     for (const value of ['0', '1']) await Promise.all([choose('本次模式'), answer(SelectCustomer, { value })])
     await type('count', '5')
     expect(popup.goodMsg).toMatchObject({ price: '4.0000', amount: '20' })
     await Promise.all([choose('本次模式'), answer(SelectCustomer, { value: '0' })])
     await type('count', '10', 'enter')
-    expect(page.tableData).toMatchObject([{ price: '4.0000', amount: '40.00' }])
+    expect(page.tableData).toMatchObject([{ price: 3, amount: '30.00' }])
+  })
+
+  test('whichever way goods go, the line costs at once what that way asks', async () => {
+    const { page, popup, type, choose } = await popupOf(
+      '订货采集',
+      { ...goods, deliveryPrice: 3, purchasePrice: 4, supplierName: '青禾' },
+      -1,
+    )
+    const turn = (value: string) => Promise.all([choose('本次模式'), answer(SelectCustomer, { value })])
+    await type('count', '10')
+    await turn('0')
+    expect(popup.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
+    await turn('1')
+    expect(popup.goodMsg).toMatchObject({ price: '4.0000', amount: '40.00' })
+    await popup.changeValue('enter')
+    // later the goods go through the centre alone
+    page.tableData = [{ ...page.tableData[0]!, deliveryMode: 1 }]
+    const again = openLine(page, page.tableData[0]!)
+    expect(again.goodMsg).toMatchObject({ goodsDeliveryMode: 1, price: 3, amount: '30.00' })
   })
 
   test('an emptied amount stays empty for what is typed next', async () => {
@@ -180,6 +199,8 @@ test('an order is saved with lines without a quantity and asks at its audit; a r
   const order = await filled('订货采集', lines)
   await order.saveOrder('NOAUDIT')
   expect([order.state, order.tableData.length]).toEqual(['2', 2])
+  const sent = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST')?.body.details
+  expect(sent).toMatchObject([{ amount: 5 }, { count: 0, amount: 0 }])
   const audit = order.saveOrder('AUDIT')
   expect((await answer(GoodsNoCount, true)).title).toBe('订货')
   expect(await say(true)).toContain('确定审核')

@@ -8,7 +8,7 @@ import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { amount, type Note, type PopupChoice, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { open } from '@/platform/dialogs'
-import { ifKnown, sum } from '@/rules/amounts'
+import { ifKnown, isMissing, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
@@ -46,7 +46,7 @@ export abstract class CollectEdit extends DocumentEditMixin {
   override priceKind(line?: GoodsLine) {
     const own = super.priceKind(line)
     if (modeOf(line?.goodsDeliveryMode)?.value !== BY_CENTRE) return own
-    const isEither = line?.deliveryMode && !modeOf(line.deliveryMode)
+    const isEither = line && !modeOf(line.deliveryMode)
     return isEither && hidesPrice(own) ? own : 'DELIVERY_PRICE'
   }
 
@@ -63,6 +63,11 @@ export abstract class CollectEdit extends DocumentEditMixin {
   /** Goods that a centre delivers are not paid here. */
   override get totalAmount() {
     return sum(this.tableData, line => (modeOf(line.goodsDeliveryMode)?.value === BY_CENTRE ? 0 : this.worth(line)))
+  }
+
+  /** Goods without a quantity are saved, too: they cost 0. */
+  protected override sentLines() {
+    return this.tableData.map(line => ({ ...line, amount: line.amount || this.worth(line) }))
   }
 
   /** A save leaves the document's state to the server. */
@@ -100,7 +105,9 @@ class CollectLine extends PricedPopup<CollectEdit> {
     const line = this.goodMsg
     this.centres = this.fetchCentres()
     if (this.isNew) Object.assign(line, startDelivery(line, this.page.setting('DeliveryModeSetting')))
-    line.goodsDeliveryMode = modeOf(line.deliveryMode)?.value ?? line.goodsDeliveryMode
+    const own = modeOf(line.deliveryMode)
+    // since the line was stored, the goods may have been given another mode
+    if (own) this.turn(own.value)
   }
 
   private get mode() {
@@ -135,31 +142,38 @@ class CollectLine extends PricedPopup<CollectEdit> {
     return choices
   }
 
-  /**
-   * What was said in each way holds there alone; for who may not see a centre's price, so do its figures: that price must not
-   * become a supplier's, nor be lost.
-   */
-  private readonly ways = new Map<number, Record<'line' | 'said', GoodsLine>>([
-    [BY_STORE, { line: { supplierId: '', supplierName: '', price: 0, amount: 0 }, said: {} }],
-  ])
+  /** What each delivery mode had when the user left it: supplier, price and typed amount. */
+  private readonly ways = new Map<number, GoodsLine>()
 
   private async pickMode(): Promise<void> {
     const mode = await choose('采集配送模式', deliveryModes, ({ text }) => text, this.mode?.text)
-    const before = this.mode?.value
-    if (!mode || mode.value === before) return
-    // the figure that has the keypad may be fixed then
-    const [count] = this.figures
-    if (count) this.bindFocus(count)
+    if (mode) this.turn(mode.value)
+  }
+
+  /** Changes the delivery mode. One that the line had before comes back as it was left. */
+  private turn(way: number): void {
     const { goodMsg: line, said } = this
-    line.goodsDeliveryMode = mode.value
-    if (!before) return
-    const { supplierId, supplierName, price, amount } = line
-    this.ways.set(before, { line: { supplierId, supplierName, price, amount }, said })
-    const way = this.ways.get(mode.value)
-    this.said = way?.said ?? {}
-    const isHidden = hidesPrice('DELIVERY_PRICE')
-    if (isHidden) Object.assign(line, way?.line)
-    if (toNumber(line.count) > 0 && (isHidden || 'amount' in this.said)) this.recompute('count')
+    // without a mode, new goods have the supplier's price (see startDelivery)
+    const before = this.mode?.value ?? BY_STORE
+    line.goodsDeliveryMode = way
+    if (way === before) return
+    const { supplierId, supplierName, price } = line
+    this.ways.set(before, { supplierId, supplierName, price, amount: said.amount })
+    const { amount, ...known } = this.ways.get(way) ?? this.begun(way)
+    Object.assign(line, known, { amount: amount ?? 0 })
+    this.said = isMissing(amount) ? {} : { amount }
+    if (toNumber(line.count) > 0) this.recompute('count')
+  }
+
+  /**
+   * What a way begins with. A centre asks what it does; a supplier is still to be chosen, and brings his price. Until then the
+   * other way's price stands there, unless the user may not see either of them.
+   */
+  private begun(way: number): GoodsLine {
+    const { deliveryPrice: price } = this.goodMsg
+    if (way === BY_CENTRE) return isMissing(price) ? {} : { price }
+    const isHidden = hidesPrice('DELIVERY_PRICE') || hidesPrice(this.page.priceKind())
+    return { supplierId: '', supplierName: '', ...(isHidden && { price: 0 }) }
   }
 
   private async pickCentre(): Promise<void> {
@@ -167,7 +181,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
     const centre = await choose('配送中心', centres ?? [], ({ centreName }) => centreName, this.goodMsg.centreName)
     if (!centre) return
     const { centreId, centreNo, centreName, deliveryPrice } = centre
-    this.takePartner({ centreId, centreNo, centreName }, deliveryPrice)
+    this.takePartner({ centreId, centreNo, centreName, deliveryPrice }, deliveryPrice)
   }
 
   private async pickSupplier(): Promise<void> {
