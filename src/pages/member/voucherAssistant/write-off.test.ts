@@ -38,6 +38,11 @@ test('a coupon is written off once, with a code of its own', async () => {
     '300274',
     false,
   ])
+
+  // what was typed for it isn't the next one's
+  await page.lookUp('660002')
+  await Promise.all([page.writeOff(), say(true)])
+  expect((await sent())[1]).toEqual({ dynamicCode: '300311', id: page.coupon?.id, orgId: '111' })
 })
 
 test('only the coupon of the code in the field can be written off', async () => {
@@ -86,37 +91,47 @@ test('a code that comes while a coupon is written off waits for its turn', async
 test('without an answer the coupon is looked up before anything is sent again', async () => {
   const page = opened()
   await page.lookUp('660002')
+  page.form.values.orderNo = 'XS1'
   await desk.order('on', { path: 'writeOffCoupon', drop: true })
   await Promise.all([page.writeOff(), say(true)])
-  expect([page.coupon?.state, page.mayWriteOff]).toEqual(['USED', false])
+  expect([page.coupon?.state, page.mayWriteOff, page.form.values.orderNo]).toEqual(['USED', false, ''])
 
   // an empty record says nothing either
   await page.lookUp('660008')
+  page.form.values.orderNo = 'XS2'
   await desk.order('on', { path: 'writeOffCoupon', reply: {} })
   await Promise.all([page.writeOff(), say(true)])
   expect([page.coupon?.state, overlay.toast]).toEqual(['NOUSE', '优惠券660008核销没有收到结果，请查看核销状态'])
+  // it can be tried again
+  expect(page.form.values.orderNo).toBe('XS2')
 
   await page.lookUp('660001')
   await desk.order('on', { path: 'writeOffCoupon', refuse: true })
   await desk.order('on', { path: 'getScanCouponRecord', refuse: true })
   await Promise.all([page.writeOff(), say(true)])
   expect([page.coupon, page.mayWriteOff]).toEqual([undefined, false])
+  // but it isn't another one's
+  page.form.values.goodsNo = '可乐'
+  await page.lookUp('660008')
+  expect(page.form.values).toMatchObject({ orderNo: '', goodsNo: '可乐' })
 })
 
 test('what became of a write-off stays said, and the coupon as it is by then is shown', async () => {
   const page = opened()
   await page.lookUp('660001')
+  page.form.values.orderNo = 'XS1'
   const message = '此优惠券已被使用'
   await desk.order('on', { path: 'writeOffCoupon', reply: { success: false, message } })
   await desk.order('on', { path: 'getScanCouponRecord', merge: true, reply: { content: { state: 'USED' } } })
   await Promise.all([page.writeOff(), say(true)])
   expect([page.coupon?.state, page.mayWriteOff, overlay.toast]).toEqual(['USED', false, `优惠券660001：${message}`])
+  expect(page.form.values.orderNo).toBe('XS1')
 
   await page.lookUp('660002')
   await desk.order('on', { path: 'writeOffCoupon', reply: { success: true, message: '核销成功' } })
   await desk.order('on', { path: 'getScanCouponRecord', refuse: true })
   await Promise.all([page.writeOff(), say(true)])
-  expect([page.failed, overlay.toast]).toEqual([true, '优惠券660002：核销成功'])
+  expect([page.failed, overlay.toast, page.form.values.orderNo]).toEqual([true, '优惠券660002：核销成功', ''])
 })
 
 test.each([

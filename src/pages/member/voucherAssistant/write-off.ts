@@ -1,9 +1,10 @@
 import { Behaviour } from '@/common/behaviour'
 import { $http, bySuccess, contentOf, isDone, isRefused, reading, sending, tellFailure } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { hasPermission } from '@/common/session'
 import type { DocumentRow, Enumerated } from '@/common/voucher'
 import { type CardRow, field } from '@/lists/card-rows'
-import { SearchForm } from '@/lists/search-form'
+import { SearchForm, type SearchValues } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
@@ -58,6 +59,8 @@ export class WriteOff extends Behaviour {
   private found = ''
   private lookUps = 0
   private busy = false
+  /** The coupon whose write-off had no answer, and what was sent with it. */
+  private unanswered: { id: string; purchase: Partial<SearchValues> } | undefined
 
   get mayWriteOff(): boolean {
     return String(this.coupon?.state) === 'NOUSE' && Boolean(this.coupon?.name)
@@ -91,8 +94,25 @@ export class WriteOff extends Behaviour {
     if (lookUp !== this.lookUps) return
     this.coupon = contentOf(reply)
     this.failed = !isDone(reply)
+    this.forgetUnanswered()
     if (this.failed) tellFailure(reply, '查询失败')
     else if (!this.coupon) toastFailure('暂无信息')
+  }
+
+  /**
+   * Called once a coupon is found after a write-off without an answer. If it is the same one, and still unused, the user can try
+   * again with what he typed; else that was for another purchase.
+   */
+  private forgetUnanswered(): void {
+    const { unanswered, coupon } = this
+    if (!unanswered || !coupon) return
+    this.unanswered = undefined
+    if (!sameId(coupon.id, unanswered.id) || !this.mayWriteOff) this.forget(unanswered.purchase)
+  }
+  /** Empties the fields that still hold what was sent. What has been typed since is for the next coupon. */
+  private forget(purchase: Partial<SearchValues>): void {
+    const { values } = this.form
+    for (const [field, sent] of Object.entries(purchase)) if (values[field] === sent) values[field] = ''
   }
 
   async writeOff(): Promise<void> {
@@ -124,8 +144,12 @@ export class WriteOff extends Behaviour {
 
     for (const field of this.form.fields) this.form.leave(field)
     const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
-    const body = { dynamicCode, id, orgId, orderNo, orderAmount, goodsNo }
+    const purchase = { orderNo, orderAmount, goodsNo }
+    const body = { dynamicCode, id, orgId, ...purchase }
     const reply = await sending('加载中...', () => bySuccess($http.postJSON(`${PATH}/writeOffCoupon`, body)))
+    // the next coupon is for another purchase
+    if (isDone(reply)) this.forget(purchase)
+    else if (!isRefused(reply)) this.unanswered = { id, purchase }
     // only the coupon itself tells how it stands: an answer may be lost, and a colleague was faster
     await this.find()
     // what became of the write-off is the last word, also where that look has failed; the next one may stand there soon
