@@ -159,12 +159,14 @@ export class PagedList<Row> extends Behaviour {
       this.fail(reply.failure, page)
       return
     }
-    this.rows = joined(page === 1 ? [] : this.rows, reply.rows)
+    const earlier = page === 1 ? [] : this.rows
+    this.rows = joined(earlier, reply.rows)
     this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
     this.total = reply.total ?? (page === 1 ? 0 : this.total)
-    this.page = page + pages - 1
-    // a list that isn't paged comes whole, however long it is
-    this.status = reply.last || reply.rows.length !== pages * this.size ? 'nomore' : 'loadmore'
+    // some servers answer a page beyond the last one with the last one again: it brings nothing new, and all were asked for
+    const isBeyond = page > 1 && this.rows.length === earlier.length && (page - 1) * this.size >= this.total
+    if (!isBeyond) this.page = page + pages - 1
+    this.status = isBeyond || reply.last ? 'nomore' : 'loadmore'
   }
 
   /** Several pages count as one that holds all their rows. */
@@ -172,6 +174,8 @@ export class PagedList<Row> extends Behaviour {
     const numbers = Array.from({ length: pages }, (_, at) => page + at)
     const replies = await Promise.all(numbers.map(number => this.fetchPage(number, this.size)))
     const failed = replies.find(reply => 'failure' in reply)
-    return failed ?? { ...replies[0]!, rows: replies.flatMap(rowsOf) }
+    // a list that isn't paged comes whole, however long it is
+    const last = replies.some(reply => ('last' in reply && reply.last) || rowsOf(reply).length !== this.size)
+    return failed ?? { ...replies[0]!, rows: replies.map(rowsOf).reduce((all, rows) => joined(all, rows)), last }
   }
 }

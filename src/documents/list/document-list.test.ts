@@ -4,6 +4,7 @@ import { $http } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import { currentOwner, listDraft } from '@/forms/drafts'
 import { acceptance } from '@/lists/card-rows'
+import { PagedList } from '@/lists/paged-list'
 import { currentScreen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -65,6 +66,34 @@ test('a document that comes while the user scrolls shows no other one twice', as
   while (page.list.status === 'loadmore') await page.list.more()
   expect(new Set(numbers(page)).size).toBe(page.list.rows.length)
   expect(page.list.rows.length).toBe(page.list.total - 1)
+})
+
+test('a server that answers its last page again and again is not asked for ever, and shows no row twice', async () => {
+  const there = [2, 3, 4]
+  const fetchPage = vi.fn(async (page: number) => {
+    const end = 2 * Math.min(page, Math.ceil(there.length / 2))
+    return { rows: there.slice(end - 2, end), total: there.length }
+  })
+  const list = new PagedList(fetchPage, 2)
+  await list.reload()
+  there.unshift(1)
+  for (let times = 0; times < 9; times++) await list.more()
+  expect([list.rows, fetchPage.mock.calls.length]).toEqual([[2, 3, 4], 3])
+  await list.reload(true)
+  expect(list.rows).toEqual([1, 2, 3, 4])
+  there.splice(0, 2)
+  await list.reload(true)
+  expect(list.rows).toEqual([3, 4])
+})
+
+test('as many new rows as a page holds don’t end the list', async () => {
+  const there = [3, 4, 5, 6]
+  const fetchPage = async (page: number) => ({ rows: there.slice(2 * page - 2, 2 * page), total: there.length })
+  const list = new PagedList(fetchPage, 2)
+  await list.reload()
+  there.unshift(1, 2)
+  while (list.status === 'loadmore') await list.more()
+  expect(list.rows).toEqual([3, 4, 5, 6])
 })
 
 test('later pages, reloads and returns keep to the search that was last started', async () => {
