@@ -102,5 +102,5 @@ test('a typed document is not left without a question, and a lost save keeps it'
   // whoever goes to look for it in the list finds what he typed
   await document.back()
   await document.back()
-  await expect(page.getByText('可能已经生成，请先查看列表')).toBeVisible()
+  await expect(page.getByText('可能已经生成，请先查看当天的列表')).toBeVisible()
 })

@@ -1,4 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
+import { DateHelper } from '@/common/date-helper'
 import { contentOf, isRefused, type ResponseEnvelope, reading, sending, tellFailure } from '@/common/http'
 import type { TaskProgress } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
@@ -30,6 +31,8 @@ export abstract class Edit extends Behaviour {
   unsaved = false
   /** What became of a new one's first save is not known: the server may hold it already. */
   unconfirmed = false
+  /** When that save went out, if it did from here. */
+  sentAt = ''
   submitLoading = false
   /** The field that the user is led to. */
   pointed = ''
@@ -94,11 +97,12 @@ export abstract class Edit extends Behaviour {
     text: string,
     request: () => Promise<ResponseEnvelope<T>>,
   ): Promise<ResponseEnvelope<T> | undefined> {
-    const before = this.unconfirmed
+    const { unconfirmed, sentAt } = this
     // until the answer has come the server may hold a new one, whatever becomes of the app
     this.unconfirmed = this.selectId === ''
+    this.sentAt = new DateHelper().format('YYYY-MM-DD HH:mm')
     const reply = await sending(text, request)
-    if (isRefused(reply)) this.unconfirmed = before
+    if (isRefused(reply)) Object.assign(this, { unconfirmed, sentAt })
     return reply
   }
 
@@ -126,7 +130,8 @@ export abstract class Edit extends Behaviour {
     if (this.loading !== 'done' || this.unconfirmed || this.task || this.show) return true
     const question = this.leaveQuestion()
     if (!question) return true
-    if (!(await ask(question))) return false
+    // documents ask this after a save, too, when nothing is lost: only the other one is red
+    if (!(await ask(question, { danger: this.unsaved }))) return false
     this.unsaved = false
     return true
   }

@@ -4,7 +4,7 @@ import { keptTexts } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
 import { masked, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import { currentOwner, dropDraft, listDraft } from './drafts'
+import { currentOwner, draftsOf, dropDraft, listDraft } from './drafts'
 import { askToGoOn, type Edit } from './edit'
 
 /** So many lines are written at once: a long document must not hold the user up. */
@@ -56,7 +56,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
           resumes = undefined
         },
       ),
-      watch([() => this.lines, () => page.unconfirmed], () => this.keep()),
+      watch([() => this.lines, () => page.unconfirmed, () => page.sentAt], () => this.keep()),
       watch([() => this.entered, () => page.unsaved], () => this.keep(), { deep: true }),
     ]
     screen.onLeave.add(() => {
@@ -127,7 +127,10 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     })
     // a field that a choice has emptied must not be filled from the server's copy again
     const text = JSON.stringify({ ...work, unconfirmed, order } satisfies Kept, (_, value) => value ?? null)
-    const at = new DateHelper().format('YYYY-MM-DD HH:mm')
+    // after a save without an answer its time stays: the list of that day shows whether it arrived
+    const before = draftsOf(path).find(draft => draft.id === id)
+    const sentAt = page.sentAt || (before?.unconfirmed && before.at)
+    const at = (unconfirmed && sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
     const draft = { id, owner, path, documentId, no: this.name || '', at, lines: lines?.length, unconfirmed }
 
     const next = () => fresh.splice(0, SLICE).map(([key, line]) => [key, JSON.stringify(line)] as const)

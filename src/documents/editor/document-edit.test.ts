@@ -163,6 +163,14 @@ test('a family says what a reply must name, whether it needs lines and what leav
   expect(dialogs).toEqual([])
 })
 
+test('leaving is asked in red where lines would be lost, and not after a save', async () => {
+  const page = await saved()
+  const isRed = async () => (await Promise.all([page.toList(), answer(QuestionDialog)]))[1].danger
+  expect(await isRed()).toBe(false)
+  page.editGood(-1, soap)
+  expect(await isRed()).toBe(true)
+})
+
 test('an audit whose reply is lost is looked up; an approved document offers no repair of its goods', async () => {
   const page = await saved()
   await desk.order('on', { method: 'POST', path: '/audit', drop: true })

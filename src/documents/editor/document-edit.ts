@@ -34,7 +34,7 @@ export interface Change {
   header?: Partial<VoucherHeader>
   settings?: Partial<VoucherSettings>
   lines?: readonly GoodsLine[]
-  /** Whether those that stand there are lost by it; without lines to take their place they are. */
+  /** Whether the document's lines are lost by it: the question is red then. By default they are where `lines` is empty. */
   danger?: boolean
 }
 
@@ -108,7 +108,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     // the saved one stays as it is, beside the new one
     const isAnother = this.selectId !== '' && change.header?.id === ''
     const question = isAnother ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?` : change.ask
-    // before there are lines nothing is lost by it: the two must not look alike
+    // a document without lines has none to lose, though the same question is asked
     const loses = isAnother ? this.unsaved : (change.danger ?? change.lines?.length === 0)
     const danger = loses && this.tableData.length > 0
     if (question && !(await ask(question, { danger }))) return false

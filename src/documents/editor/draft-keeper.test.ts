@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
@@ -119,15 +119,27 @@ test('neither a task that still runs nor goods that only others may clean take k
 })
 
 test('a first save without an answer is looked for without losing the lines; who agrees to drop them does', async () => {
+  onTestFinished(() => void vi.useRealTimers())
   const page = await open()
   await page.apply({ header, lines: [biscuit] })
+  await drafts(1)
+  // the day of the save counts, not that of the first line, nor that on which he goes on
+  vi.setSystemTime('2099-01-02 12:00')
   await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await page.saveOrder('NOAUDIT')
   await page.toList()
-  const again = await resume(await drafts(1))
+  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ unconfirmed: true }]))
+  const draft = await drafts(1)
+  vi.setSystemTime('2099-01-03 12:00')
+  const again = await resume(draft)
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
   await Promise.all([again.saveOrder('NOAUDIT'), say(false)])
   expect(again.selectId).toBe('')
+  again.editGood(-1, soap)
+  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ lines: 2, at: '2099-01-02 12:00' }]))
+  await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
+  await Promise.all([again.saveOrder('NOAUDIT'), say(true)])
+  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ lines: 2, at: '2099-01-03 12:00' }]))
 
   const other = await open()
   await other.apply({ header, lines: [soap] })
