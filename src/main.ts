@@ -31,6 +31,9 @@ watchStrayScans()
 // iOS shows what is pressed only where somebody listens for touches
 addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => checkSession())
+// A function's script is gone: a new version stands on the server, and the browser has kept the old page. Fetching the page
+// replaces what it has kept, so that the app is the new one when it is opened next. Reloading now would lose unsaved work.
+addEventListener('vite:preloadError', () => void fetch(location.href, { cache: 'no-cache' }).catch(() => {}))
 
 async function start(): Promise<void> {
   // the bridge to the phone is there in an installed app only
