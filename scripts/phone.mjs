@@ -71,6 +71,5 @@ if (platform === 'android') {
   ])
   edit('ios/App/App/Info.plist', [[/(NSAllowsArbitraryLoads<\/key>\s*)<\w+\/>/, `$1<${plainHttp}/>`]])
 }
-console.log(
-  `\nReady for ${server}: open the folder ${platform}/ in ${platform === 'android' ? 'Android Studio' : 'Xcode'}`,
-)
+const project = platform === 'android' ? 'android/ in Android Studio' : 'ios/App/App.xcworkspace in Xcode'
+console.log(`\nReady for ${server}: open ${project}`)

@@ -39,9 +39,9 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   protected put(figure: Figure, value: unknown): void {
     Object.assign(this.goodMsg, { [this.names[figure]]: value })
   }
-  /** Writes a figure that was worked out; one that was divided by nothing stays as it was. */
+  /** Writes a figure that was worked out. */
   protected work(figure: Figure, value: number, decimals = 2): void {
-    if (!Number.isNaN(value)) this.put(figure, rounded(value, decimals).toFixed(decimals))
+    this.put(figure, rounded(value, decimals).toFixed(decimals))
   }
 
   /** What the line's unit weighs in the goods' own: 0.5 for 斤 of goods in kg; nothing where either counts pieces. */
@@ -60,7 +60,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return this.isLoose ? (this.weightUnit ?? 1) : 0
   }
 
-  /** The same, where it is known what one weighs. */
+  /** What one holds: what it weighs without its tare, where that is known. */
   protected get net(): number {
     const isKnown = isWeighed(this.goodMsg) && this.value('gross')
     return isKnown ? Math.max($calculate.jian(this.raw('gross'), this.raw('tare')), 0) : this.unsaid
@@ -80,7 +80,6 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   override bindFocus(field: PopupField): void {
     const before = this.focusKey
     super.bindFocus(field)
-    if (this.focusKey === before) return
     const isDone = this.isWeight(before) && !this.isWeight(this.focusKey) && this.value('gross')
     if (isDone && this.wrongWeight) toast(this.wrongWeight)
   }
@@ -94,7 +93,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.figures.find(({ key }) => key === this.names.gross)
-    if (text === 'enter' && !line && gross && this.value('unitCount') && this.wrongWeight) this.bindFocus(gross)
+    if (text === 'enter' && gross && this.value('unitCount') && this.wrongWeight) this.bindFocus(gross)
     return line
   }
 
@@ -132,6 +131,6 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     // until there is a count, what one costs tells the price; an amount that rounding made nothing never does
     if (!this.value('count')) {
       if (changed === unitPrice || changed === amount) tellPrice('unitPrice', 'ratio')
-    } else if (changed === amount || this.value('amount') || !this.value('unitPrice')) tellPrice('amount', 'count')
+    } else if (this.value('amount') || !this.value('unitPrice')) tellPrice('amount', 'count')
   }
 }

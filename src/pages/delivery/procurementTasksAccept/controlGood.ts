@@ -1,6 +1,5 @@
 import { $calculate } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
-import type { GoodsLine } from '@/common/voucher'
 import { type LineField, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
 import { type Cost, isMissing } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
@@ -107,7 +106,7 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
 
   protected override derive(changed?: LineField): void {
     super.derive(changed)
-    const { confirmCount, ratio }: GoodsLine = this.goodMsg
+    const { confirmCount, ratio } = this.goodMsg
     this.goodMsg.confirmTotalCount = $calculate.cheng(confirmCount, ratio).toFixed(2)
   }
 }
