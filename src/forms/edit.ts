@@ -31,7 +31,7 @@ export abstract class Edit extends Behaviour {
   unsaved = false
   /** What became of a new one's first save is not known: the server may hold it already. */
   unconfirmed = false
-  /** When that save went out, if it did from here. */
+  /** When that save went out. */
   sentAt = ''
   submitLoading = false
   /** The field that the user is led to. */

@@ -128,9 +128,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     // a field that a choice has emptied must not be filled from the server's copy again
     const text = JSON.stringify({ ...work, unconfirmed, order } satisfies Kept, (_, value) => value ?? null)
     // after a save without an answer its time stays: the list of that day shows whether it arrived
-    const before = draftsOf(path).find(draft => draft.id === id)
-    const sentAt = page.sentAt || (before?.unconfirmed && before.at)
-    const at = (unconfirmed && sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
+    const at = (unconfirmed && page.sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
     const draft = { id, owner, path, documentId, no: this.name || '', at, lines: lines?.length, unconfirmed }
 
     const next = () => fresh.splice(0, SLICE).map(([key, line]) => [key, JSON.stringify(line)] as const)
@@ -168,6 +166,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       if (!clash || (await askToGoOn(clash))) {
         this.id = id
         this.kept = true
+        this.page.sentAt = draftsOf(this.path).find(draft => draft.id === id)?.at ?? ''
         order.forEach((serial, at) => {
           if (found[at]) this.serials.set(found[at], serial)
           this.next = Math.max(this.next, serial + 1)

@@ -176,6 +176,6 @@ export class PagedList<Row> extends Behaviour {
     const failed = replies.find(reply => 'failure' in reply)
     // a list that isn't paged comes whole, however long it is
     const last = replies.some(reply => ('last' in reply && reply.last) || rowsOf(reply).length !== this.size)
-    return failed ?? { ...replies[0]!, rows: replies.map(rowsOf).reduce((all, rows) => joined(all, rows)), last }
+    return failed ?? { ...replies[0]!, rows: replies.map(rowsOf).reduce(joined), last }
   }
 }

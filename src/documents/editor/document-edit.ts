@@ -379,8 +379,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
         state: 'NOAUDIT',
         ...this.extras(),
       },
-      // what a line cost before it had its batch is the app's own business
-      details: this.sentLines().map(({ ownPrice, ...line }) => {
+      // what a line cost before it had its batch, and for whom, is the app's own business
+      details: this.sentLines().map(({ ownPrice, pricedFor, ...line }) => {
         const sent: GoodsLine = line
         if (sent.goodsType) sent.goodsType = keyOf(sent.goodsType)
         for (const figure of this.numbers) if (sent[figure]) sent[figure] = toNumber(sent[figure])

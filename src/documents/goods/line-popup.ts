@@ -142,6 +142,11 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return this.fields().map(field => (hidden(field) ? { ...field, typed: false, show: () => HIDDEN } : field))
   }
 
+  /** Whether the user can type into a figure. */
+  protected isOpen(figure: LineField): boolean {
+    return this.figures.some(({ key, typed }) => typed && key === figure)
+  }
+
   protected get isNew(): boolean {
     return this.operation.index < 0
   }
@@ -335,7 +340,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     await pick?.()
     this.hold()
     // the choice may have closed the figure that the keys were for: they are for the first open one then
-    if (!this.focusKey || this.figures.some(({ key, typed }) => typed && key === this.focusKey)) return
+    if (!this.focusKey || this.isOpen(this.focusKey)) return
     this.focusKey = ''
     this.focusFirst()
   }

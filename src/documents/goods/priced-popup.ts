@@ -84,10 +84,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   override settle(): void {
     const line = this.goodMsg
     const { count, price, amount } = line
-    const isOpen = this.figures.some(({ key, typed }) => typed && (key === 'price' || key === 'amount'))
+    const isFixed = !this.isOpen('price') && !this.isOpen('amount')
     Object.assign(line, agreePrice(line, this.countFromAmount, this.decimals))
     // where neither price nor amount can be typed, rounding the amount to cents must not change the price
-    const stays = this.blind || (!isOpen && money(amount) === amountOf(count, price))
+    const stays = this.blind || (isFixed && money(amount) === amountOf(count, price))
     if (stays && toNumber(price) > 0) line.price = price
     if (this.smallUnit) line[this.smallUnit] = agreeSmallUnits(line[this.smallUnit], line.count, line.ratio)
   }

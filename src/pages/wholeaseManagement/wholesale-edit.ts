@@ -147,9 +147,6 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       ...(this.isPriced(line) && { purchaseCount: 0, saleCount: 0 }),
     }))
   }
-  protected override sentLines() {
-    return this.tableData.map(({ pricedFor, ...line }) => line)
-  }
   /** What a line costs where the plan goes by the quantity. Goods without a price for it keep the one that they have. */
   priceForCount(line: GoodsLine): Partial<GoodsLine> {
     const { plan } = this

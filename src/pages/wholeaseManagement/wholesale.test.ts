@@ -315,7 +315,7 @@ describe('a sale', () => {
     Object.assign(page.form, { salesmanName: '另一位', purchaseVoucherIds: ['7'] })
     await choose(5010)
     expect(page.form).toMatchObject({ customerId: '5010', salesmanName: '另一位', purchaseVoucherIds: ['7'] })
-    expect(page.tableData).toMatchObject([goods])
+    expect(page.tableData).toEqual([{ ...goods, pricedFor: header.customerId }])
   })
 
   test('gifts alone are something; a task names the approval in words of its own', async () => {

@@ -217,9 +217,6 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected override takeFound(item: GoodsLine | undefined, code: string): Promise<void> {
     return super.takeFound(item && { ...item, pricedFor: idKey(this.lookup(code).orgId) }, code)
   }
-  protected override sentLines(): readonly GoodsLine[] {
-    return this.tableData.map(({ pricedFor, ...line }) => line)
-  }
 
   protected override initFormTable(): void {
     const { form, settingForm } = this
