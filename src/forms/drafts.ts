@@ -28,8 +28,8 @@ const others = (id: string) => known.value.filter(draft => draft.id !== id)
 const leftovers = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
 
 export const currentOwner = (): string => {
-  const { merchantId, id, username } = userInfo()
-  return [merchantId, id ?? username].join('/')
+  const { merchantId, id, username, employeeId } = userInfo()
+  return [merchantId, id ?? username ?? employeeId].join('/')
 }
 
 /** What the signed-in user has not saved in one of these editors, the last first. */

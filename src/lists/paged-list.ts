@@ -70,8 +70,8 @@ function joined<Row>(earlier: readonly Row[], next: readonly Row[]): readonly Ro
   return [...earlier, ...next.slice(ends.length)]
 }
 
-/** So many pages come back at once. */
-const MOST_PAGES = 5
+/** So many pages are asked for at once. */
+const AT_ONCE = 5
 
 /**
  * A list that the server gives page by page. One page is on its way at a time; a page number counts once its page has
@@ -110,7 +110,7 @@ export class PagedList<Row> extends Behaviour {
 
   /** Asks for the first page anew; with `stays` for all the pages that are there. */
   async reload(stays = false): Promise<void> {
-    const pages = stays ? Math.min(Math.max(this.page, 1), MOST_PAGES) : 1
+    const pages = stays ? Math.max(this.page, 1) : 1
     this.stays = stays
     const repeat = saidNow()
     const search = ++this.search
@@ -171,11 +171,18 @@ export class PagedList<Row> extends Behaviour {
 
   /** Several pages count as one that holds all their rows. */
   private async fetchPages(page: number, pages: number): Promise<PageReply<Row>> {
-    const numbers = Array.from({ length: pages }, (_, at) => page + at)
-    const replies = await Promise.all(numbers.map(number => this.fetchPage(number, this.size)))
+    const { search } = this
+    const replies: PageReply<Row>[] = []
+    let last = false
+    // nobody waits for the rest of an earlier search
+    while (replies.length < pages && !last && search === this.search) {
+      const next = page + replies.length
+      const numbers = Array.from({ length: Math.min(AT_ONCE, page + pages - next) }, (_, at) => next + at)
+      replies.push(...(await Promise.all(numbers.map(number => this.fetchPage(number, this.size)))))
+      // a list that isn't paged comes whole, however long it is
+      last = replies.some(reply => ('last' in reply && reply.last) || rowsOf(reply).length !== this.size)
+    }
     const failed = replies.find(reply => 'failure' in reply)
-    // a list that isn't paged comes whole, however long it is
-    const last = replies.some(reply => ('last' in reply && reply.last) || rowsOf(reply).length !== this.size)
     return failed ?? { ...replies[0]!, rows: replies.map(rowsOf).reduce(joined), last }
   }
 }

@@ -75,6 +75,19 @@ test('what was entered is there again after the session has ended, and gone once
   await vi.waitFor(() => expect(stored.size).toBe(0))
 })
 
+test('new documents are told apart by whom they are for', async () => {
+  await (await open()).apply({ header: { ...header, merchantName: '人民路店' } })
+  expect((await drafts(1)).no).toBe('新单据 人民路店')
+})
+
+test('nobody sees what a colleague has entered, whatever the server calls the two', async () => {
+  storage.setJson('info', { merchantId: '111', employeeId: '1' })
+  await (await open()).apply({ header, lines: [biscuit] })
+  await drafts(1)
+  storage.setJson('info', { merchantId: '111', employeeId: '2' })
+  expect(draftsOf(path)).toEqual([])
+})
+
 test('what a choice has emptied isn’t filled from the saved document again', async () => {
   const voucher = { ...header, locationManage: 2 }
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher, details: [biscuit] })

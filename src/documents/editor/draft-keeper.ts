@@ -27,8 +27,11 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   protected override get lines() {
     return this.page.tableData
   }
+  /** Several new documents are told apart by whom, or what, they are for. */
   protected get name() {
-    return this.page.known
+    const { title, supplierName, customerName, merchantName } = this.page.form
+    const whose = title || supplierName || customerName || merchantName
+    return this.page.known || (whose && `新单据 ${whose}`)
   }
 
   protected work(): Head {

@@ -96,6 +96,24 @@ test('as many new rows as a page holds don’t end the list', async () => {
   expect(list.rows).toEqual([3, 4, 5, 6])
 })
 
+test('who comes back to a long list finds all of it, and doesn’t wait for page after page that can’t come', async () => {
+  const there = Array.from({ length: 13 }, (_, at) => at)
+  const fetchPage = vi.fn(async (page: number) => ({ rows: there.slice(2 * page - 2, 2 * page), total: there.length }))
+  const list = new PagedList<number>(fetchPage, 2)
+  await list.reload()
+  while (list.status === 'loadmore') await list.more()
+  there.pop()
+  await list.reload(true)
+  expect(list.rows).toEqual(there)
+  fetchPage.mockClear()
+  await Promise.all([list.reload(true), list.reload(true)])
+  expect([list.rows, fetchPage.mock.calls.length]).toEqual([there, 5 + 7])
+  fetchPage.mockClear()
+  fetchPage.mockResolvedValue({ failure: '请求失败' } as never)
+  await list.reload(true)
+  expect([list.rows, list.status, fetchPage.mock.calls.length]).toEqual([there, 'failed', 5])
+})
+
 test('later pages, reloads and returns keep to the search that was last started', async () => {
   const page = await openList()
   page.form.values.keyword = 'QR'
@@ -229,6 +247,34 @@ test('buttons follow the rights and the state; a row without a number was never 
   storage.setJson('permissions', ['otherIn:details'])
   expect(buttons('NOAUDIT')).toEqual(['查看'])
   expect(page.mayCreate).toBe(false)
+})
+
+test('the work of a user who has lost the right to go on with it waits', async () => {
+  const list = await openList()
+  const draft = { id: '1', owner: '', path: '/pages/stockManagament/otherIn/add', no: '', at: '', unconfirmed: false }
+  const opened = vi.spyOn(list, 'openBeside').mockResolvedValue()
+  storage.setJson('permissions', ['otherIn:details', 'otherIn:update'])
+  for (const documentId of ['', '7']) list.resumeDraft({ ...draft, documentId })
+  expect([opened.mock.calls.map(([, id]) => id), overlay.toast]).toEqual([['7'], expect.stringContaining('编辑权限')])
+})
+
+test('who edits a stored document finds what he has not saved of it', async () => {
+  const list = await openList()
+  const draft = {
+    owner: currentOwner(),
+    path: '/pages/stockManagament/otherIn/add',
+    no: '',
+    at: '',
+    unconfirmed: false,
+  }
+  for (const documentId of ['', '7']) await listDraft({ ...draft, id: `draft${documentId}`, documentId })
+  const opened = vi.spyOn(list, 'openBeside').mockResolvedValue()
+  for (const id of ['7', '8', '']) list.addInventory(id)
+  expect(opened.mock.calls.map(([, id, more]) => [id, more])).toEqual([
+    ['7', { draft: 'draft7' }],
+    ['8', undefined],
+    ['', undefined],
+  ])
 })
 
 test('a list names its right to create, what its totals add up, and its other editors', async () => {

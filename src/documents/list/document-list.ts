@@ -21,7 +21,7 @@ import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
 import { back, functionOf, push, type Screen } from '@/platform/navigation'
-import { toastSuccess } from '@/platform/overlay'
+import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { sum } from '@/rules/amounts'
 import type { Option } from '@/select-model'
 import { optionField } from '@/select-model/search-fields'
@@ -194,8 +194,17 @@ export class DocumentListMixin extends Behaviour {
     return draftsOf(this.editor, ...others)
   }
 
-  resumeDraft({ id, documentId, path }: Draft): void {
-    void this.openBeside(path, documentId, { draft: id })
+  /** Rights can go while unsaved work waits: it goes on waiting then. */
+  private mayResume({ documentId, path }: Draft): boolean {
+    const { creates, buttons = [editButton] } = this.kind
+    if (path !== this.editor) return true
+    if (documentId) return !buttons.includes(editButton) || this.hasPermission(editButton.code)
+    return creates === null || this.mayCreate
+  }
+  resumeDraft(draft: Draft): void {
+    const { id, documentId, path } = draft
+    if (this.mayResume(draft)) void this.openBeside(path, documentId, { draft: id })
+    else toastFailure('您已没有编辑权限，未保存的内容仍保留在本机', 3000)
   }
 
   async deleteDraft({ id }: Draft): Promise<void> {
@@ -208,9 +217,11 @@ export class DocumentListMixin extends Behaviour {
     void this.openBeside(this.editor, id, { show: '1' })
   }
 
-  /** Opens a document or record of any kind to edit, or a new one. */
+  /** Opens a document or record of any kind to edit, with what the user has not saved of it, or a new one. */
   addInventory(id = ''): void {
-    void this.openBeside(this.editor, id)
+    const draft = this.drafts.find(({ documentId, path }) => id && sameId(documentId, id) && path === this.editor)
+    if (draft) toast('已恢复未保存的内容', 3000)
+    void this.openBeside(this.editor, id, draft && { draft: draft.id })
   }
 
   goBack(): void {
