@@ -9,7 +9,7 @@ for (const [word, note] of [
   ['直配', '送货信息'],
   ['直退', '取货信息'],
 ] as const) {
-  test(`${word}: out of a batch, from one location to another, without a request`, async ({ page }) => {
+  test(`${word}: out of a batch, from one location to another, without a request`, async ({ page, office }) => {
     await signIn(page)
     const document = new DocumentSteps(page)
     await document.create(`${word}管理`)
@@ -37,11 +37,15 @@ for (const [word, note] of [
     await expect(document.sheet(`设定${word}数量`)).toContainText(/生产日期：\d/)
     await document.type('3')
     await document.enter()
-    const places = document.sheet('选择库位')
-    for (const [at, place] of ['配送库位', '门店库位'].entries()) {
-      await places.getByLabel(place).fill(`A${at + 1}`)
+    // a scanner waits for no answer: the second code is for the other side, and the third for the goods
+    await office('on', { path: 'getGoodsStorageSpaces', delay: 500, times: 2 })
+    const places = document.sheet('选择库位').getByRole('textbox')
+    for (const place of [1, 0]) await places.nth(place).fill('')
+    for (const code of ['A1', 'A2', '4006381333931']) {
+      await page.keyboard.type(code)
+      await page.keyboard.press('Enter')
     }
-    await places.getByRole('button', { name: '确定' }).click()
+    await expect(page.getByText('未查询到商品：4006381333931')).toBeVisible()
     await expect(document.text('数量：3.000')).toBeVisible()
     await document.save()
     await document.audit()
