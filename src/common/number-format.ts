@@ -50,6 +50,9 @@ export const priceFormat = (value: unknown, kind: PriceKind | null): string =>
 export const amountFormat = (value: unknown, kind: PriceKind | null): string =>
   hidesPrice(kind) ? HIDDEN : money(value)
 
+/** The price of a goods where it is looked up: as the document that has set it shows it. */
+export const wholePrice = (value: unknown, kind: PriceKind | null): string => (hidesPrice(kind) ? HIDDEN : whole(value))
+
 /**
  * What remains of typed text as a number with so many decimals at most: "0012.345" gives "12.34", ".5" is "0.5". The
  * wide digits and stops of a Chinese keyboard count as their plain forms.

@@ -1,6 +1,7 @@
 import { $calculate } from '@/common/calculate'
+import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { isMissing, lineAmount, sameFigure } from './amounts'
+import { lineAmount, sameFigure } from './amounts'
 
 /** How many there are, as far as lines say it: by themselves, as gifts, in small units, and of those that were ordered. */
 const counts = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
@@ -29,7 +30,7 @@ export function mergeLines(
       }
       // a new retail price is the goods', on whichever of its lines it was typed
       const { salePrice, salePrice2 } = line
-      if (!isMissing(salePrice2) && !sameFigure(salePrice2, salePrice)) first.salePrice2 = salePrice2
+      if (toNumber(salePrice2) > 0 && !sameFigure(salePrice2, salePrice)) first.salePrice2 = salePrice2
     }
   }
   return merged

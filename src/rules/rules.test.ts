@@ -66,14 +66,14 @@ test.each<[GoodsLine, string, unknown]>([
 
 test('merged lines: the first takes the sums, keeps its place, and the screen its lines', () => {
   const lines: GoodsLine[] = [
-    { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', name: 'first' },
+    { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', name: 'first', salePrice2: 9 },
     { goodsItemId: 'b', price: 5, count: '1', amount: '5.00' },
-    { goodsItemId: 'a', price: 5, count: '0.2', name: 'second' },
+    { goodsItemId: 'a', price: 5, count: '0.2', name: 'second', salePrice: 8, salePrice2: 0 },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', productTime: '2026-01-01' },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', batchNo: 'B' },
   ]
   expect(mergeLines(lines, sameStock)).toEqual([
-    { goodsItemId: 'a', price: 5, count: 1.2, amount: 6, name: 'first' },
+    { goodsItemId: 'a', price: 5, count: 1.2, amount: 6, name: 'first', salePrice2: 9 },
     lines[1],
     lines[3],
     lines[4],

@@ -293,6 +293,15 @@ test('a server task holds the document until its outcome is known, whatever beco
   await vi.waitFor(() => expect([reopened.readonly, reopened.tableData.length]).toEqual([false, 2]))
 })
 
+test('what the end of a task leaves out of the header stays as it was', async () => {
+  const page = await saved(undefined, { merchantName: '人民路店' })
+  await desk.order('task', { polls: 0, code: 2, on: 'audit' })
+  const leftOut = { content: { order: { merchantName: null } } }
+  await desk.order('on', { path: 'fetchTaskProcess', reply: leftOut, merge: true })
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([page.state, page.form.merchantName]).toEqual(['3', '人民路店'])
+})
+
 test('lines without a quantity go before an audit, and the rest is saved first', async () => {
   const page = await saved([biscuit, soap])
   await page.deleteOne(page.tableData[1]!)

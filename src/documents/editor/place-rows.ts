@@ -24,7 +24,16 @@ export const warehouseFields: readonly (keyof Place)[] = [
   'warehouseBatchOutWay',
 ]
 
+/** Terms of a document that also keeps the numbers of its organisation and of its warehouse. */
+export const numberedOrganisation = {
+  number: 'merchantNo',
+  clears: [...warehouseFields, ...handlerFields, 'warehouseNo'],
+} as const
+export const numberedWarehouse = { number: 'warehouseNo' } as const
+
 interface Choice<Row> {
+  /** The header's name for the number of what is chosen, where it keeps that. */
+  number?: Field
   /** Why a row can't be taken: nothing changes then. An empty text says no more, where the user has been told. */
   refuses?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
 }
@@ -59,6 +68,7 @@ export function organisation(
     ask = ASK_ORGANISATION,
     free,
     quiet,
+    number,
     ...choice
   }: OrganisationTerms = {},
 ): HeaderRow {
@@ -71,7 +81,7 @@ export function organisation(
       const picked = await open(SelectMerchant, { errorState: 'DISABLED', ...offered(page.form) })
       const row = await accepted(picked, page, choice)
       if (!row) return undefined
-      const taken = { [id]: row.id, [name]: row.name }
+      const taken = { [id]: row.id, [name]: row.name, ...(number && { [number]: row.no ?? '' }) }
       const bare = page.tableData.length === 0 && (quiet !== 'alone' || !clears.some(field => page.form[field]))
       const keeps = free || (quiet === 'keeps' && bare)
       const other = !keeps && page.form[id] && !sameId(page.form[id], row.id)
@@ -161,6 +171,7 @@ export function warehouse(
     offered,
     marked = true,
     tellsStock,
+    number,
     ...choice
   }: WarehouseTerms = {},
 ): HeaderRow {
@@ -174,9 +185,15 @@ export function warehouse(
     async pick(page) {
       const picked = await pickWarehouse(page.form[owner], offered)
       const row = await accepted(picked, page, choice)
-      if (!row) return picked && page.tableData.length === 0 ? { header: emptied(...fields) } : undefined
+      if (!row)
+        return picked && page.tableData.length === 0
+          ? { header: emptied(...fields, ...(number ? [number] : [])) }
+          : undefined
       const taken = takeWarehouse(row)
-      const header = Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]]))
+      const header = {
+        ...Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]])),
+        ...(number && { [number]: row.no ?? '' }),
+      }
       const warehouseId = page.form[id]
       const moving = hasMovingLocations(row.locationManage)
       const sourced = page.sourceFields.some(field => page.form[field])

@@ -1,5 +1,5 @@
 import { byStatus, type Parameters, read, reading } from '@/common/http'
-import { idKey } from '@/common/ids'
+import { idKey, isId } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
@@ -24,7 +24,8 @@ export function sourcesIn(text: unknown): SourceRef[] {
 }
 
 /** One document, which a header names by its id and its number. */
-export const sourceOf = (id: string | undefined, no?: string | null): SourceRef[] => (id ? [{ id, no: no ?? '' }] : [])
+export const sourceOf = (id: string | undefined, no?: string | null): SourceRef[] =>
+  isId(id) ? [{ id, no: no ?? '' }] : []
 
 /** Their numbers, as the header row shows them. */
 export const sourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({ no }) => no).join('\n')
@@ -43,6 +44,7 @@ export function sources({
   chosen,
   choose,
   take,
+  again = false,
   ...row
 }: {
   label: string
@@ -54,6 +56,8 @@ export function sources({
   enabled?: HeaderRow['enabled']
   choose: (page: DocumentEditMixin) => Promise<readonly DocumentRow[] | undefined>
   take: (chosen: readonly [DocumentRow, ...DocumentRow[]], page: DocumentEditMixin) => Promise<Change | undefined>
+  /** The same ones are read anew, after the question: what they still allow changes by itself. */
+  again?: boolean
 }): HeaderRow {
   return {
     label,
@@ -65,16 +69,16 @@ export function sources({
       const [first, ...others] = picked ?? []
       const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => idKey(id)).sort()
       const same = first && String(ids([first, ...others])) === String(ids(chosen(page.form)))
-      if (same && page.tableData.length > 0) return undefined
+      if (same && !again && page.tableData.length > 0) return undefined
       const change = first && (await reading('加载中', () => take([first, ...others], page)))
       if (!change) return undefined
-      const { id, no, state } = page.form
+      const { id, no, state, remark } = page.form
       return {
         ask: askAnew(page, label),
         danger: true,
         ...change,
-        // who has deleted the lines and takes the same ones again goes on with the same document
-        ...(same && { header: { ...change.header, id, no, state } }),
+        // who takes the same ones again goes on with the same document, and what he has noted there
+        ...(same && { header: { ...change.header, id, no, state, remark } }),
       }
     },
   }

@@ -1,6 +1,8 @@
 import { byContent, bySuccess, read } from '@/common/http'
+import { money, toNumber } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { readWarehouse } from '@/documents/goods/warehouses'
+import { amountOf, priceFor, sameFigure } from '@/rules/amounts'
 import type { SupplierRow } from '@/select-model'
 import type { Change } from './document-edit'
 import { type SupplierTerms, takeSupplier } from './header-rows'
@@ -38,6 +40,15 @@ async function brought(
   const centre = centreId && { centreId, centreName }
   const header = { merchantId, merchantName, ...centre, ...warehouse, ...supplier.header, ...names }
   return { header, settings: supplier.settings, lines }
+}
+
+/**
+ * The exact price in an earlier document: 480 for 3700.00 are told as 7.7083 each, which would make 3699.98. Where amount /
+ * quantity isn't the price, the amount is that of another quantity and says nothing.
+ */
+export function exactPrice({ count, price, amount }: GoodsLine): GoodsLine['price'] {
+  const fits = toNumber(count) > 0 && sameFigure(priceFor(amount, count), price)
+  return fits && amountOf(count, price) !== money(amount) ? priceFor(amount, count, 8) : price
 }
 
 /** The goods of a supplier's orders, before anything of them has arrived; `expected` adds what a family needs of a line. */

@@ -266,11 +266,10 @@ export abstract class VoucherProtocol extends Edit {
       return this.left ? undefined : this.lookAgain()
     }
     const header = now?.details && now.voucher && flattenEnums(now.voucher)
+    // why it can't be opened: it may be for a moment only
+    if (!header) tellFailure(reply, '保存失败', 3000)
     if ((header || isRefused(reply)) && !(await this.staysOpen(header))) return undefined
-    if (!now || !header) {
-      tellFailure(reply, '保存失败', 3000)
-      return undefined
-    }
+    if (!now || !header) return undefined
     // between two steps a document stays in review, whoever has decided meanwhile
     this.takeTurn(now)
     return now
@@ -459,11 +458,13 @@ export abstract class VoucherProtocol extends Edit {
     const order = flattenEnums(progress?.order ?? {})
     this.takeIdentity(order)
     if (progress?.code === 2 && this.selectId) {
-      this.takeHeader({ ...this.form, ...order })
-      if (progress.details) this.tableData = progress.details
+      // what the task leaves out stays as it was
+      const told = Object.entries(order).filter(([, value]) => value != null)
+      this.takeHeader({ ...this.form, ...Object.fromEntries(told) })
       this.happened('passedOn')
+      if (this.isClosed(this.form)) this.tableData = progress.details ?? this.tableData
       // who approves it next comes only with the whole document
-      if (!this.isClosed(this.form) && !(await this.init('passedOn'))) return false
+      else if (!(await this.init('passedOn'))) return false
       // most tasks bring a message of their own
       if (own && !progress.msg) this.tellDone(action)
       if (own) this.taskDone(action)

@@ -132,6 +132,10 @@ test.each<[folder: string, voucherType: string, header?: VoucherHeader, side?: '
   await own.choose('CK')
   expect([own.page.batches?.has(), own.batch()]).toEqual([true, 'PC7'])
 
+  // batches that the warehouse doesn't ask for were the document's own choice
+  const chosen = await open('', 'BO', 'XJXC')
+  expect([chosen.page.batches?.has(), chosen.page.batches?.choiceText]).toEqual([true, '按指定批次自由选择'])
+
   const { page, choose, batch } = await open('BO', 'BO', 'XJXC')
   await choose('CK')
   expect([page.batches?.has(), batch(), page.tableData.length, page.state]).toEqual([false, '', 1, '1'])

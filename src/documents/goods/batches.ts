@@ -78,12 +78,14 @@ export class Batches {
   }
 
   /**
-   * The warehouse's own way, where a reply leaves it out: a document that follows its warehouse was saved with that one in
-   * force.
+   * What a reply leaves out of it. Chosen batches that the warehouse doesn't ask for were the document's choice; a document that
+   * follows its warehouse was saved with that one's way in force.
    */
   leftOut(): Partial<VoucherHeader> {
     const { form } = this.holder
     const [own, ofWarehouse] = this.ways
+    const isOwn = form[own] === 'BO' && form[ofWarehouse] && form[ofWarehouse] !== 'BO'
+    if (!form[this.field] && isOwn) return this.chosen('BO')
     const isLeft = (form[this.field] || this.choice) === 'CK'
     return isLeft && !form[ofWarehouse] ? { [ofWarehouse]: form[own] } : {}
   }

@@ -259,6 +259,16 @@ test.each<[string, Typed, Typed, GoodsLine]>([
   },
 )
 
+test.each(['pagesStock/stockInOrder', 'pagesStock/stockBookingOrder'])(
+  '%s: nobody has agreed on the amount that the catalogue knows of new goods',
+  async folder => {
+    const page = await openEditor(folder)
+    await page.init()
+    await enterLine(page, { ...goods, purchasePrice: 4, price: 4, count: 5, amount: 99 }, { count: ['2', '5'] })
+    expect(page.tableData).toMatchObject([{ count: '5', amount: '20.00' }])
+  },
+)
+
 test('who asks for a price beside an amount of 0 that says nothing keeps the one that is there', async () => {
   const page = await openEditor('pagesStock/stockInOrder')
   await page.init()

@@ -1,5 +1,5 @@
 import { money, toNumber } from '@/common/number-format'
-import type { LineOperation } from '@/common/voucher'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
 import {
   agreePrice,
   agreeSmallUnits,
@@ -66,9 +66,13 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     else if (changed === count || (changed === price && !gives)) Object.assign(line, { [amount]: this.worth(cost) })
   }
 
+  /** The line that was agreed on before. What the catalogue says of new goods is no such line. */
+  protected get came(): GoodsLine {
+    return this.isNew ? {} : this.operation.item
+  }
   /** What the line costs now, in cents. */
   protected worth(cost = this.costs[0]): string {
-    return inCents(costOf(this.goodMsg, this.operation.item, cost))
+    return inCents(costOf(this.goodMsg, this.came, cost))
   }
 
   /** The price that an amount gives: free goods are free, however many. */

@@ -21,6 +21,6 @@ export async function readWarehouse(
   const found = await read<PagedContent<WarehouseRow>>('base/warehouses', query, byContent)
   const row = found?.content?.find(row => sameId(row.id, warehouseId))
   if (row) return takeWarehouse(row)
-  const warehouseBatchOutWay = source.warehouseBatchOutWay ?? keyOf(source.batchOutWay)
+  const warehouseBatchOutWay = keyOf(source.warehouseBatchOutWay ?? source.batchOutWay)
   return found && { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
 }
