@@ -136,8 +136,7 @@ describe('the figures of a line', () => {
 
   test.each<{ family: keyof typeof families; asked: number; amount: string; price: string }>([
     { family: '订货采集', asked: 4.125, amount: '8.25', price: '4.1250' },
-    { family: '退货采集', asked: 4.125, amount: '8.26', price: '4.1300' },
-    { family: '退货采集', asked: 2.35, amount: '4.70', price: '2.3500' },
+    { family: '退货采集', asked: 0.0149, amount: '0.03', price: '0.0150' },
   ])(
     '$family: two of a supplier who asks $asked cost $amount',
     async ({ family, asked: purchasePrice, amount, price }) => {

@@ -18,8 +18,6 @@ export abstract class CollectEdit extends DocumentEditMixin {
   abstract readonly settingPrefix: 'purchaseCollect' | 'refundCollect'
   /** The kinds of supplier that a line may name, separated by commas; all when not given. */
   readonly supplierTypes: string | undefined = undefined
-  /** Whether a chosen partner's price is rounded to cents before it is multiplied. */
-  readonly centPrices: boolean = false
 
   override readonly nextLabel = '下一步： 录入单据明细'
 
@@ -198,10 +196,8 @@ class CollectLine extends PricedPopup<CollectEdit> {
 
   /** Whoever supplies the goods brings his price. */
   private takePartner(partner: Partial<GoodsLine>, price: Numeric): void {
-    const { goodMsg: line, page } = this
-    Object.assign(line, partner, { price: (page.centPrices ? money(price) : price) || 0 })
+    Object.assign(this.goodMsg, partner, { price: price || 0 })
     this.recompute('price')
-    line.price = price || 0
   }
 
   protected override refusal(): string | undefined {

@@ -53,13 +53,13 @@ describe('what is typed, and what the line holds then', () => {
 })
 
 test('an emptied quantity is none once a gift is typed instead, and comes back on Enter', async () => {
-  const seven = { ...biscuit, count: '7', price: '2', amount: '14.00', salePrice: 8 }
+  const seven = { ...biscuit, count: '7', price: '2', amount: '14.00', salePrice: 8, salePrice2: 0 }
   const page = await receipt({}, [seven])
   expect((await enterLine(page, seven, { count: '', giftCount: '2' })).line).toMatchObject({ count: 0, giftCount: '2' })
   expect((await enterLine(await receipt({}, [seven]), seven, { count: '' })).line).toMatchObject({
     count: '7',
     amount: '14.00',
-    // a load may leave the new retail price out
+    // a load may say nothing of the new retail price
     salePrice2: 8,
   })
 })
@@ -229,6 +229,39 @@ describe('against purchase orders', () => {
     expect(page.tableData).toHaveLength(2)
   })
 
+  test('a scan of goods that two orders hold goes on to the line that still waits for them', async () => {
+    const page = await receipt({ voucherQualityPeriod: 'false' } as never)
+    const place = { supplierId: '2003', merchantId: '111', warehouseId: '1111', warehouseName: '门店仓' }
+    const orders = [await order([{ goodsItemId: '1043', count: 10 }]), await order([{ goodsItemId: '1043', count: 5 }])]
+    const picked = page.selectDkRow(page.headerRows[0]!)
+    await answer(
+      SelectDocuments,
+      orders.map(({ id, no }) => ({ id, no, ...place })),
+    )
+    await picked
+    page.goAdd()
+    for (const count of ['10', '5']) {
+      const scanned = page.scanGoods('6901100000027')
+      const dialog = await shown(ControlGood)
+      const popup = dialog.props.popup as ReturnType<StockInOrder['control']>
+      await typeInto(popup, 'count', count)
+      dialog.end(await popup.changeValue('enter'))
+      await scanned
+    }
+    expect(page.tableData).toMatchObject([{ count: '10' }, { count: '5' }])
+  })
+
+  test('a warehouse that was renamed since sends its way out as a key', async () => {
+    const page = await receipt()
+    const { id, no } = await order([{ goodsItemId: '1041', count: 10, price: 4 }])
+    const picked = page.selectDkRow(page.headerRows[0]!)
+    const warehouseBatchOutWay = { key: 'BO', text: '按指定批次自由选择' }
+    const place = { merchantId: '111', warehouseId: '1113', warehouseName: '旧名', warehouseBatchOutWay }
+    await answer(SelectDocuments, [{ id, no, supplierId: '2003', ...place }])
+    await picked
+    expect(page.form).toMatchObject({ warehouseId: '1113', warehouseBatchOutWay: 'BO' })
+  })
+
   test('all that was ordered costs what the order says, whose price is only a rounded one', async () => {
     const page = await receipt({ voucherQualityPeriod: 'false' } as never)
     const { id, no } = await order([
@@ -254,6 +287,10 @@ describe('against purchase orders', () => {
     await enterLine(page, page.tableData[0]!, { count: '1', price: '7.71' })
     await enterLine(page, page.tableData[0]!, { count: '480' })
     expect(page.tableData[0]).toMatchObject({ price: '7.7100', amount: '3700.80' })
+    // an invoice that is some cents off is what was paid, also once they are counted again
+    await enterLine(page, page.tableData[0]!, { amount: '3699.98' })
+    await enterLine(page, page.tableData[0]!, { count: '480' })
+    expect(page.tableData[0]).toMatchObject({ price: '7.7083', amount: '3699.98' })
   })
 
   test('only what was ordered, and no more of it, unless the settings allow it', async () => {

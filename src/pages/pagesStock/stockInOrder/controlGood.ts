@@ -1,11 +1,12 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, money, toNumber } from '@/common/number-format'
-import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { amountOf, type Cost, isSet, priceFor, sameFigure } from '@/rules/amounts'
+import { amountOf, isSet } from '@/rules/amounts'
+import { AgreedLine } from '../agreed-line'
 import type StockInOrder from './add'
 
-export class StockInOrderLine extends PurchaseLine<StockInOrder> {
+export class StockInOrderLine extends AgreedLine<StockInOrder> {
+  readonly agreedCount = 'purchaseCount'
   readonly title = '设定入库数量'
   override readonly smallUnit = 'totalCount'
   override readonly needsDate = true
@@ -39,30 +40,14 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
 
   override start() {
     super.start()
-    // a load may leave the new price out where the goods keeps its old one
-    this.goodMsg.salePrice2 ??= this.goodMsg.salePrice
+    // a load may leave the new price out, or say 0, where the goods keeps its old one
+    if (!toNumber(this.goodMsg.salePrice2)) this.goodMsg.salePrice2 = this.goodMsg.salePrice
   }
 
-  /** Whether the line has its order's price. That may be a rounded one: 7.7083 each, where 480 cost 3700. */
-  private get hasOrderedPrice(): boolean {
-    const { purchaseCount, price, oldPrice } = this.goodMsg
-    const isOrdered = toNumber(purchaseCount) > 0 && toNumber(oldPrice) > 0
-    return isOrdered && sameFigure(priceFor(price, 1), priceFor(oldPrice, 1))
-  }
-
-  /** At its order's price, goods cost what the order says. */
-  protected override worth(cost?: Cost): string {
-    const { count, oldPrice } = this.goodMsg
-    return this.hasOrderedPrice ? amountOf(count, oldPrice) : super.worth(cost)
-  }
-
-  /** What was paid stays, in cents, whatever its price is rounded to; so does the order's price. */
+  /** What was paid stays, in cents, whatever its price is rounded to. */
   override settle() {
-    const { goodMsg: line } = this
-    const { price } = line
-    const isOrdered = this.hasOrderedPrice && money(line.amount) === this.worth()
     super.settle()
-    if (isOrdered) line.price = priceFor(price, 1)
+    const { goodMsg: line } = this
     if (isSet(line.count) && isSet(line.amount)) line.amount = money(line.amount)
   }
 

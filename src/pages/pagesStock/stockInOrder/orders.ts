@@ -1,22 +1,12 @@
-import { amountFormat, money, toNumber } from '@/common/number-format'
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { amountFormat, money } from '@/common/number-format'
+import type { VoucherHeader } from '@/common/voucher'
 import { pickSources, type SourceRef, sourceOf, sources, sourcesIn } from '@/documents/editor/source-documents'
-import { fromOrders } from '@/documents/editor/supplier-sources'
-import { amountOf, priceFor, sameFigure } from '@/rules/amounts'
+import { exactPrice, fromOrders } from '@/documents/editor/supplier-sources'
 
 /** The purchase orders that a receipt was made from. */
 export function ordersOf({ orderInfos, orderId, orderNo }: VoucherHeader): SourceRef[] {
   const orders = sourcesIn(orderInfos)
   return orders.length > 0 ? orders : sourceOf(orderId, orderNo)
-}
-
-/**
- * The exact price in an order: 480 for 3700.00 are told as 7.7083 each, which would make 3699.98. Where amount / quantity isn't
- * the price, the amount is that of another quantity and says nothing.
- */
-function orderedPrice({ count, price, amount }: GoodsLine): GoodsLine['price'] {
-  const fits = toNumber(count) > 0 && sameFigure(priceFor(amount, count), price)
-  return fits && amountOf(count, price) !== money(amount) ? priceFor(amount, count, 8) : price
 }
 
 /** The orders that a receipt is made from: they bring organisation, warehouse, supplier and goods. */
@@ -47,5 +37,5 @@ export const orders = sources({
       notAlike: '请选择相同机构，仓库，供应商的单据',
     })
   },
-  take: orders => fromOrders(orders, { pays: 'nextMonth' }, line => ({ oldPrice: orderedPrice(line) })),
+  take: orders => fromOrders(orders, { pays: 'nextMonth' }, line => ({ oldPrice: exactPrice(line) })),
 })

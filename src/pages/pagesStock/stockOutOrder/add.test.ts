@@ -52,9 +52,12 @@ describe('the figures of a returned line', () => {
   ])('a new line starts from %s, never from a promotion', async (supPriceSetting, price) => {
     const page = await filled([], { supPriceSetting, priceSetting: '' })
     const goods = { ...biscuit, activityPrice: 1, newPurchasePrice: 4.2, cost: 0, purchasePrice: 5, price: 7 }
-    const { goodMsg } = openLine(page, goods)
+    const { goodMsg, figures } = openLine(page, goods)
     expect(goodMsg).toMatchObject({ price, oldprice: price })
     expect(goodMsg).not.toHaveProperty('goodsType')
+    // not knowing how many there are isn't knowing of none
+    expect(figures[0]).toMatchObject({ label: '库存数量' })
+    expect(figures[0]?.show(undefined)).toBe('--')
   })
 })
 
@@ -100,6 +103,36 @@ describe('from a receipt', () => {
       true,
       false,
     ])
+  })
+
+  test('all that came costs what the receipt says, also once the quantity was put right', async () => {
+    const { id, no } = await desk.order('document', {
+      voucherType: 'SL_STORE_IN',
+      voucher: { ...header, state: 'AUDIT' },
+      details: [
+        { goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700 },
+        { goodsItemId: '1041', count: 400, price: 0.0123, amount: 4.92 },
+      ],
+    })
+    const page = await filled()
+    await Promise.all([choose(page, '入库单'), answer(SelectDocuments, [{ id, no }])])
+    for (const count of ['1', '480']) await enterLine(page, page.tableData[0]!, { count })
+    for (const count of ['1', '400']) await enterLine(page, page.tableData[1]!, { count })
+    expect(page.tableData).toMatchObject([
+      { price: '7.7083', amount: '3700.00' },
+      { price: '0.0123', amount: '4.92' },
+    ])
+    // a price that the user has typed is his
+    await enterLine(page, page.tableData[1]!, { price: '0.02' })
+    expect(page.tableData[1]).toMatchObject({ price: '0.0200', amount: '8.00' })
+  })
+
+  test('a return of none, which some servers say with a 0, takes whatever the catalogue has', async () => {
+    const voucher = { ...header, storeInVoucherId: '0', state: 'NOAUDIT' }
+    const { id } = await desk.order('document', { voucherType: 'SL_STORE_OUT', voucher, details: [biscuit] })
+    const page = await openEditor<StockOutOrder>('pagesStock/stockOutOrder', { id })
+    await page.init()
+    expect(page.hidesPicker).toBe(false)
   })
 
   test("without leave to read the supplier's record the goods come all the same, and his terms are left open", async () => {

@@ -8,7 +8,6 @@ export default class StockOutSumOrder extends CollectEdit {
   readonly settingPrefix = 'refundCollect'
   override readonly zeroTitle = '退货'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
-  override readonly centPrices = true
 
   readonly headerRows = collectedFor('never')
   readonly nextChecks: readonly Check[] = [
