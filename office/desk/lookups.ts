@@ -92,7 +92,7 @@ const selectGoods: Handler = ({ call: { params }, user }) => {
   const page = paged(searchGoods(params), params)
   if (!params.hasStock || params.warehouseId) return { ...page, content: page.content.map(row) }
   const content = page.content.map(one => {
-    const lies = warehouses.find(({ id, orgId }) => orgId === user.orgId && stockCount(one, id) > 0)
+    const lies = warehouses.find(({ id, orgId }) => orgId === (params.orgId ?? user.orgId) && stockCount(one, id) > 0)
     return { ...goodsRow(one, { warehouseId: lies?.id }), warehouseId: lies?.id, warehouseName: lies?.name }
   })
   return { ...page, content }

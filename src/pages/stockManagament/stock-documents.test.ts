@@ -89,8 +89,9 @@ test('the first key replaces what a figure held when it got the focus, tapped ag
 
 test('a line that is opened again keeps its own price and batch cost; pieces that a load left out are there', async () => {
   const stored = { ...biscuit, count: '2', price: '3.1', amount: '6.20', batchNo: 'P1' }
-  expect(openLine(await editor('otherOut'), stored).goodMsg.adjustCount).toBe('24.0000')
-  expect(openLine(await editor('initializationOrders'), stored).goodMsg.totalCount).toBe('24.0000')
+  expect(openLine(await editor('otherOut'), { ...stored, adjustCount: 0 }).goodMsg.adjustCount).toBe('24.0000')
+  const opening = { ...stored, totalCount: '0.0000' }
+  expect(openLine(await editor('initializationOrders'), opening).goodMsg.totalCount).toBe('24.0000')
   expect(await enter(await editor('otherOut'), stored)).toMatchObject({ price: '3.1', amount: '6.20' })
 })
 

@@ -13,7 +13,7 @@ abstract class StockLine extends PricedPopup<DocumentEditMixin & { readonly coun
   override start() {
     const line = this.goodMsg
     this.startPrice(line.stockCost)
-    if (toNumber(line.count)) line.adjustCount ??= smallUnits(line.count, line.ratio)
+    if (toNumber(line.count) && !toNumber(line.adjustCount)) line.adjustCount = smallUnits(line.count, line.ratio)
   }
 }
 

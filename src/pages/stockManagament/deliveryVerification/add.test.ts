@@ -55,8 +55,32 @@ test('a typed code brings its goods on the way to them, as many as it still allo
   field(page).write?.(page, '')
   await field(page).buttons?.[0]?.run(page)
   expect([page.state, page.unsaved]).toEqual(['2', false])
+  // the next buyer's goods are a document of their own
+  field(page).write?.(page, 'B2')
+  const next = field(page).buttons?.[0]?.run(page)
+  expect(await say(false)).toBe(`单据${page.form.no}会保留上次保存的内容，并另建新单据，是否继续?`)
+  await next
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.state, counts(page)[0]]).toEqual(['3', [5, '1']])
+})
+
+test('what a colleague has handed out meanwhile is learnt from the same code', async () => {
+  const page = await opened()
+  field(page).write?.(page, 'A1')
+  await page.goAdd()
+  await page.saveOrder('NOAUDIT')
+  const { id, no, saleVoucherId } = page.form
+  await page.apply({ header: { remark: '代领' } })
+  const voucher = { merchantId: '111', saleVoucherId, state: 'AUDIT' }
+  await desk.order('document', {
+    voucherType: 'SL_SALE_TAKE_VOUCHER',
+    voucher,
+    details: [{ goodsItemId: '1043', count: 1 }],
+  })
+  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect(overlay.toast).toContain('提货数量大于可提数量')
+  await Promise.all([field(page).buttons?.[0]?.run(page), say(true)])
+  expect([counts(page)[0], page.form]).toMatchObject([[5, 1], { id, no, remark: '代领' }])
 })
 
 test('goods and code change together, or not at all', async () => {
@@ -88,9 +112,29 @@ test('goods that went with their warehouse come back with the next step', async 
   const page = await opened()
   field(page).write?.(page, 'B2')
   await page.goAdd()
+  await page.goBack()
   const row = page.headerRows.find(row => row.label === '提货仓库')!
   await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id: '1114', locationManage: 2 }), say(true)])
   expect([page.tableData.length, page.form.takeCode]).toEqual([0, 'B2'])
+  // until they have come it is said why they don't
+  for (const [reply, said] of [
+    [{ success: false, message: '核销码已过期' }, '核销码已过期'],
+    [{ success: true, content: { order: {}, details: [] } }, '未查询到商品：B2'],
+  ] as const) {
+    await desk.order('on', { path: 'queryOrderByTakeCode', reply })
+    await page.goAdd()
+    expect([overlay.toast, page.hasEntry]).toEqual([said, true])
+  }
   await page.goAdd()
-  expect(counts(page)).toEqual([[1, 1]])
+  expect([page.hasEntry, counts(page)]).toEqual([false, [[1, 1]]])
+})
+
+test('a code that a load brings as a number leads to its goods', async () => {
+  const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '3001', takeCode: 123456 }
+  const details = [{ goodsItemId: '1043', count: 3 }]
+  const { id } = await desk.order('document', { voucherType: 'SL_SALE_TAKE_VOUCHER', voucher, details })
+  const page = await openEditor<PickUp>('stockManagament/deliveryVerification', { id })
+  await page.init()
+  await page.goAdd()
+  expect(page.hasEntry).toBe(false)
 })

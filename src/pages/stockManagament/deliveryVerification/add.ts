@@ -1,8 +1,9 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
 import { bySuccess, read } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import { type Enumerated, type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
-import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, handler, remark, shownOnly } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { sourceOf, sources } from '@/documents/editor/source-documents'
@@ -41,7 +42,7 @@ export default class PickUp extends DocumentEditMixin {
   /** The code in the field. The document takes it over together with its goods. */
   private typed: string | undefined
   private get code(): string {
-    return (this.typed ?? this.form.takeCode ?? '').trim()
+    return String(this.typed ?? this.form.takeCode ?? '').trim()
   }
 
   private readonly sale: HeaderRow = {
@@ -49,6 +50,7 @@ export default class PickUp extends DocumentEditMixin {
       label: '核销码',
       field: 'takeCode',
       must: true,
+      again: true,
       chosen: ({ takeCode }) => sourceOf(takeCode, takeCode),
       choose: async () => (this.code ? [{ id: this.code, no: this.code }] : undefined),
       take: ([{ no }]) => this.sold(no),
@@ -87,16 +89,20 @@ export default class PickUp extends DocumentEditMixin {
   readonly saveChecks = this.nextChecks
 
   /** The sale that a code stands for; at first as much is handed out as the code still allows. */
-  private async sold(takeCode: string) {
+  private async sold(takeCode: string): Promise<Change | undefined> {
     const { merchantId } = this.form
     const found = await read<SoldGoods>('report/order/queryOrderByTakeCode', { merchantId, takeCode }, bySuccess)
-    if (!found?.order || !found.details) {
-      if (found) toastFailure('查询失败')
+    if (!found?.order || !found.details?.length) {
+      if (found) toastFailure(found.details ? `未查询到商品：${takeCode}` : '查询失败')
       return undefined
     }
     const { order, details } = found
     return {
       header: {
+        // another buyer's goods are another document
+        id: '',
+        no: '',
+        state: 'NOAUDIT',
         takeCode,
         saleVoucherId: order.id,
         saleVoucherNo: order.billNo,
@@ -125,9 +131,10 @@ export default class PickUp extends DocumentEditMixin {
   /** A code that was typed, or whose goods are gone, brings them first. */
   override async goAdd(): Promise<void> {
     const { code } = this
-    if (!this.readonly && code && (code !== this.form.takeCode || this.tableData.length === 0)) {
+    const isFound = () => sameId(code, this.form.takeCode) && this.tableData.length > 0
+    if (!this.readonly && code && !isFound()) {
       await this.find()
-      if (code !== this.form.takeCode || this.tableData.length === 0) return
+      if (!isFound()) return
     }
     super.goAdd()
   }

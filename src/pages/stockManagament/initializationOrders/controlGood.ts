@@ -20,7 +20,7 @@ export class StockInitLine extends PricedPopup {
   override start() {
     const line = this.goodMsg
     this.startPrice(line.stockCost)
-    if (toNumber(line.count)) line.totalCount ??= smallUnits(line.count, line.ratio)
+    if (toNumber(line.count) && !toNumber(line.totalCount)) line.totalCount = smallUnits(line.count, line.ratio)
   }
 
   protected override refusal() {

@@ -69,6 +69,28 @@ test.each<{ what: string; line: GoodsLine; count?: string[]; gives: GoodsLine }>
   expect(page.tableData).toMatchObject([gives])
 })
 
+test('a scanned material is taken from the organisation that makes the goods', async () => {
+  const page = await filled()
+  await page.apply({ header: { merchantId: '112', warehouseId: '1121' } })
+  page.goAdd()
+  const scanned = page.scanGoods('2110129000008')
+  const { popup } = (await shown(ControlGood)).props as unknown as { popup: MaterialLine }
+  expect(popup.goodMsg.warehouseId).toBe('1121')
+  dialogs[0]?.end()
+  await scanned
+})
+
+test('nothing is made out of materials without saying what, and how much', async () => {
+  const page = await filled()
+  await page.apply({ header: { goodsId: '' } })
+  page.goAdd()
+  expect([overlay.toast, page.hasEntry]).toEqual(['请选择成品商品', true])
+  await page.apply({ header: { goodsId: '1159' } })
+  await page.apply({ header: { goodsCount: '0' } })
+  page.goAdd()
+  expect([overlay.toast, page.hasEntry]).toEqual(['请输入成品数量', true])
+})
+
 test('from another warehouse a material comes at its cost there, without the old batch and location', async () => {
   const stored = {
     ...biscuit,

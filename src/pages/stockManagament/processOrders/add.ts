@@ -1,6 +1,6 @@
 import { reading } from '@/common/http'
 import { idKey, sameId } from '@/common/ids'
-import { countFormat } from '@/common/number-format'
+import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { batchOut, date, emptied, type HeaderRow, handler, remark, untilNumbered } from '@/documents/editor/header-rows'
@@ -78,15 +78,17 @@ export default class GoodsProcess extends DocumentEditMixin {
   readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择初始机构'],
     ['warehouseId', '请选择初始仓库'],
-    ['goodsCount', '请输入成品数量'],
+    ['goodsId', '请选择成品商品', 'goodsName'],
+    [() => toNumber(this.form.goodsCount) > 0, '请输入成品数量', 'goodsCount'],
     ['purchaseId', '请选择经手人'],
   ]
   readonly saveChecks = this.nextChecks
 
   override readonly pickerType = ''
 
+  /** A material lies in any warehouse of the document's own organisation. */
   protected override lookupScope() {
-    return { 'page.size': 10, hasStock: true }
+    return { 'page.size': 10, hasStock: true, orgId: this.form.merchantId }
   }
 
   /** How the materials' warehouses keep their goods, by id. A line says no more than which warehouse it is. */

@@ -59,6 +59,18 @@ test('what another warehouse held limits no line', async () => {
   expect([shown(), page.tableData[0]?.locationId]).toEqual([[['', '盒[1.000]']], ''])
 })
 
+test('boxes are compared with a stock in pieces, and a stock that nobody knows limits nothing', async () => {
+  const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', type: 'MINUSSTORE' }
+  const details = [{ goodsItemId: '1046', ratio: 24, count: 2, sysStockCount: 47 }]
+  const { id } = await desk.order('document', { voucherType: 'SL_STORE_ADJUST', voucher, details })
+  const page = await openEditor<StockAdjust>('stockManagament/stockAdjust', { id })
+  await page.init()
+  const [line] = page.tableData as [GoodsLine]
+  expect(
+    [line, { ...line, sysStockCount: 48 }, { ...line, sysStockCount: null }].map(one => page.lineTone(one)),
+  ).toEqual(['missing', '', ''])
+})
+
 test.each([
   ['NOAUDIT', '4'],
   ['AUDIT', 1],

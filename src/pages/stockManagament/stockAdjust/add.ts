@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { $http, type ResponseEnvelope } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { countFormat, money, toNumber } from '@/common/number-format'
+import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import type {
   Action,
@@ -19,7 +19,7 @@ import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
-import { ifKnown } from '@/rules/amounts'
+import { exceedsStock, stockInUnits } from '@/rules/amounts'
 import { withoutPlace } from '@/rules/locations'
 import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
 
@@ -65,7 +65,7 @@ class AdjustPopup extends PricedPopup {
   }
   fields() {
     return [
-      quantity('库存数量', 'sysStockCount', { typed: false, show: (count: unknown) => ifKnown(count, countFormat) }),
+      quantity('库存数量', 'sysStockCount', { typed: false, show: count => stockInUnits(count, this.goodMsg.ratio) }),
       quantity('调整数量'),
       price('调整单价'),
       amount('金额小计', 'amount', { typed: true }),
@@ -186,9 +186,8 @@ export default class StockAdjust extends DocumentEditMixin {
     return new AdjustPopup(this, operation)
   }
 
-  private exceeds({ count, sysStockCount }: GoodsLine): boolean {
-    const limited = OUTGOING.includes(this.form.type ?? '') && sysStockCount !== undefined
-    return limited && toNumber(count) > toNumber(sysStockCount)
+  private exceeds({ count, ratio, sysStockCount }: GoodsLine): boolean {
+    return OUTGOING.includes(this.form.type ?? '') && exceedsStock(count, ratio, sysStockCount)
   }
   override lineTone(line: GoodsLine) {
     return this.exceeds(line) ? 'missing' : ''
