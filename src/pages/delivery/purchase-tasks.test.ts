@@ -212,7 +212,7 @@ test('goods that were not asked for keep the price of their container, whatever 
   const page = await begun()
   const catalogued = { name: '饼干', no: '7', unit: '盒', ratio: 6, purchasePrice: 12 }
   const { line } = await enterLine(page, catalogued, { unitCount: '2' }, { unitPrice: '10' }, { unitCount: '3' })
-  expect(line).toMatchObject({ unitPrice: '10', amount: '30.00', count: '18.00', price: '1.6667' })
+  expect(line).toMatchObject({ unitPrice: '10', amount: '30.00', count: '3.00', price: '10.0000' })
   // an amount that was taken back gives nothing away, whatever is said next
   const taken = openLine<PurchaseTaskLine>(page, catalogued)
   await typeInto(taken, 'amount', '5', '')
@@ -576,6 +576,8 @@ test('tasks bring their goods together; chosen anew, they ask once something has
   const of = ({ id, no }: Record<string, unknown>) => ({
     ...{ id, no, merchantId: '101', merchantName: '中心', warehouseId: '1011', warehouseName: '主仓' },
   })
+  // what they sum up to counts by its goods, whatever status stands beside them
+  await desk.order('on', { path: 'getPurchaseTaskVoucherSummaryDetail', reply: { status: 200 }, merge: true })
   await (await choose(of(one), of(two))).chosen
   expect(page.tableData).toMatchObject([
     { unitCount: 4, amount: 400, confirmUnitPrice: 100, confirmGrossWeight: 12.5, confirmPurchaseRatio: 10 },
@@ -637,6 +639,39 @@ test('who may not see what goods cost still tells what those cost that have come
     confirmGrossWeight: '10.5',
   })
   expect(line).toMatchObject({ confirmUnitPrice: 100, confirmAmount: '1200.00', confirmPrice: '12.5000' })
+})
+
+test('all that was bought costs what was paid for it, also after its quantity was put right', async () => {
+  const page = await accepting()
+  const item = {
+    ...counted,
+    purchaseRatio: 1,
+    unitCount: 480,
+    unitPrice: 7.7083,
+    amount: 3700,
+    confirmUnitPrice: 7.7083,
+  }
+  page.tableData = [item]
+  for (const [count, worth] of [
+    ['480', '3700.00'],
+    ['470', '3622.90'],
+    ['480', '3700.00'],
+  ] as const) {
+    await enterLine(page, page.tableData[0]!, { confirmUnitCount: count })
+    expect(page.tableData[0]!.confirmAmount).toBe(worth)
+  }
+})
+
+test('a scan of goods that came in two containers goes on to the one that still waits', async () => {
+  const page = await accepting()
+  page.tableData = [
+    { ...counted, count: 12, confirmUnitCount: 2 },
+    { ...counted, purchaseUnit: '盒', count: 5 },
+  ]
+  page.hasEntry = false
+  void page.scanGoods('1')
+  const { operation } = (await shown(ControlGood)).props.popup as PurchaseTaskLine
+  expect(operation.index).toBe(1)
 })
 
 test('an acceptance names its tasks in the words of the server, and closes them once it is approved', async () => {
@@ -706,7 +741,7 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
   ],
   [
     'goods that the buyer has not entered',
-    { confirmPurchaseRatio: undefined },
+    { ratio: 0, confirmPurchaseRatio: undefined },
     { confirmUnitCount: '5' },
     { confirmCount: '5.00', confirmTotalCount: '5.00' },
   ],

@@ -62,12 +62,14 @@ test('another basis prices all lines anew, as their popup would: what a small un
     await change
     return question
   }
-  const unknown = { name: '面包', no: '2', count: 2, price: 5, amount: 10 }
+  const unknown = { name: '面包', no: '2', count: 1000, price: 0.1234, amount: 123.4 }
+  const screws = { name: '螺丝', no: '3', count: 100_000, price: 0.01, amount: 1000, stockCost: 0.0045 }
   await page.apply({
     lines: [
       { ...goods, count: 2, price: 8, amount: 16, deliveryPrice: 16, deliveryAmount: 1 },
       { ...goods, count: 0, price: 8, amount: 7 },
       unknown,
+      screws,
     ],
   })
   expect(await change('STOCK_COST', false)).toBe('切换后是否改变已选择商品的订货单价为库存成本均价?')
@@ -76,7 +78,8 @@ test('another basis prices all lines anew, as their popup would: what a small un
   expect(page.tableData).toMatchObject([
     { price: '15.00', priceType: 2, amount: '30.00', deliveryAmount: '32.00' },
     { price: '15.00', amount: 7 },
-    { price: '5.00', amount: '10.00' },
+    unknown,
+    { amount: '450.00' },
   ])
   expect(openLine(page, goods).goodMsg.price).toBe(15)
   expect(openLine(page, { ...goods, stockCost: 0 }).goodMsg.price).toBe(9)

@@ -39,8 +39,8 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
   override start(): void {
     const line = this.goodMsg
     if (this.isNew) {
-      Object.assign(line, { purchaseRatio: line.ratio, unitPrice: line.purchasePrice })
-      this.work('price', $calculate.chu(line.purchasePrice, toNumber(line.ratio) || 1))
+      // what is added is bought by its own unit: the acceptance works out the small ones
+      Object.assign(line, { purchaseRatio: 1, unitPrice: line.purchasePrice, price: line.purchasePrice })
     }
     line.purchaseUnit ||= line.unit
     if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.net

@@ -1,4 +1,4 @@
-import { read } from '@/common/http'
+import { byContent, read } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -41,7 +41,10 @@ const tasksRow = sources({
     const [first] = tasks
     const { merchantId, merchantName } = first
     const query = { orgId: merchantId, voucherIds: tasks.map(({ id }) => id).join(',') }
-    const [lines, place] = await Promise.all([read<GoodsLine[]>(summaryAddress, query), readWarehouse(first)])
+    const [lines, place] = await Promise.all([
+      read<GoodsLine[]>(summaryAddress, query, byContent),
+      readWarehouse(first),
+    ])
     if (!Array.isArray(lines)) return undefined
     const { warehouseId, warehouseName, locationManage } = first
     return {

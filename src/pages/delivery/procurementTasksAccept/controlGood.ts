@@ -1,7 +1,8 @@
 import { $calculate } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
 import { type LineField, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
-import { type Cost, isMissing } from '@/rules/amounts'
+import { type Cost, isMissing, sameFigure } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
 import type PurchaseAcceptance from './add'
@@ -71,6 +72,15 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     ]
   }
 
+  /** All that was bought costs what was paid for it, whatever its price was rounded to, until the line says otherwise. */
+  protected override get came(): GoodsLine {
+    const { item } = this.operation
+    const { unitCount, unitPrice, amount } = item
+    const isAsBefore = toNumber(item.confirmAmount) && sameFigure(item.confirmUnitCount, this.goodMsg.confirmUnitCount)
+    if (isAsBefore) return item
+    return { ...item, confirmUnitCount: unitCount, confirmUnitPrice: unitPrice, confirmAmount: amount }
+  }
+
   /** It follows from what has come, which nobody has told before. */
   protected override get keepsPrice() {
     return false
@@ -107,6 +117,6 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
   protected override derive(changed?: LineField): void {
     super.derive(changed)
     const { confirmCount, ratio } = this.goodMsg
-    this.goodMsg.confirmTotalCount = $calculate.cheng(confirmCount, ratio).toFixed(2)
+    this.goodMsg.confirmTotalCount = $calculate.cheng(confirmCount, toNumber(ratio) || 1).toFixed(2)
   }
 }

@@ -18,7 +18,7 @@ import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { amountOf, costOf, ifKnown, inCents, isMissing, stockInUnits } from '@/rules/amounts'
+import { amountOf, costOf, ifKnown, inCents, isMissing, priceFor, stockInUnits } from '@/rules/amounts'
 import { priceBasis, priceBasisText, priceByBasis } from '@/rules/price-basis'
 
 declare module '@/common/voucher' {
@@ -42,7 +42,9 @@ const priceNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST
 
 /** A line at the price of another basis; one for which nobody knows a price keeps its own. */
 function repriced(line: GoodsLine, basis: string): GoodsLine {
-  const price = toNumber(priceByBasis(line, basis, 'eachSmallUnit', false) || line.price).toFixed(2)
+  const known = priceByBasis(line, basis, 'eachSmallUnit', false)
+  if (!toNumber(known)) return line
+  const price = priceFor(known, 1, 2)
   const worth = toNumber(line.count) ? { amount: amountOf(line.count, price), ...delivered(line) } : {}
   return { ...line, price, priceType: priceNumbers[basis], ...worth }
 }

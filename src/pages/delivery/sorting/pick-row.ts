@@ -52,8 +52,10 @@ export function opened(line: PickLine, row: PickRow): PickLine {
   }
   for (const field of headFields) fill(field, row[field])
   fill('purchaseUnit', full.unit)
-  if (!isWeighed(full)) fill('purchaseRatio', 1)
-  else {
+  if (!isWeighed(full)) {
+    // a server may say 0 where nothing has been picked yet
+    if (!toNumber(full.purchaseRatio)) full.purchaseRatio = 1
+  } else {
     fill('unitCount', 0)
     Object.assign(full, heldWeight(full))
     fill('grossWeight', 1)

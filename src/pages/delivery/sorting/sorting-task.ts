@@ -133,7 +133,9 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   async current(row: PickRow): Promise<PickRow | undefined> {
     if (!this.uncertain) return row
     if (!(await this.reload())) return undefined
-    const keys = this.method === 'BRANCH' ? (['merchantId', 'customerId'] as const) : (['no'] as const)
+    // a store's row may have no id of its own: then its number and its name tell whose it is
+    const keys =
+      this.method === 'BRANCH' ? (['merchantId', 'customerId', ...receiverFields] as const) : (['no'] as const)
     const found = this.tableData.find(other => keys.every(key => sameId(other[key], row[key])))
     if (!found) toastFailure('单据已被他人修改')
     return found

@@ -22,6 +22,7 @@ const desk = useDesk()
 
 test.each<[string, PickLine, Partial<PickLine>]>([
   ['boxes of pieces', { unit: '瓶', purchaseUnit: '箱', unitCount: '2', purchaseRatio: 12 }, { totalCount: 24 }],
+  ['pieces, before the server knows a ratio', { unit: '盒', unitCount: 5, purchaseRatio: '0.0000' }, { totalCount: 5 }],
   ['at most four decimals', { unit: '瓶', unitCount: 1, purchaseRatio: '0.33333' }, { totalCount: 0.3333 }],
   [
     '10 斤 are 5 KG',
@@ -185,7 +186,7 @@ test.each(['GOODS', 'BRANCH'] as const)('after a lost answer each customer gets 
   const [first, second] = [{ customerId: '5001' }, { customerId: '5002' }]
   const answerWith = (...customers: object[]) => {
     const lines = customers.map(customer => ({ ...wafers, merchantId: '111', ...customer }))
-    const branchDetails = lines.map(line => ({ ...line, details: [line] }))
+    const branchDetails = lines.map((line: PickLine) => ({ customerNo: `K${line.customerId}`, details: [line] }))
     const voucher = { handleState: 'PICKING', goodsDetails: [{ no: '100001', details: lines }], branchDetails }
     return desk.order('on', { path: 'pickVouchers', reply: { status: 2000, content: { voucher } } })
   }
