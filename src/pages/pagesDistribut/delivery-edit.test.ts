@@ -4,7 +4,7 @@ import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { SelectDocuments, SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, enterLine, openEditor, say, type Typed, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, say, type Typed, useDesk } from '@/testing/desk'
 import { reconciled, settled } from './delivery-list'
 
 const desk = useDesk()
@@ -80,6 +80,10 @@ test('a delivery or return goes on with the request that was handed over; lines 
   const centre = { id: '1014', name: '周转仓', locationManage: 2 }
   await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, centre), say(true)])
   expect([page.tableData.length, page.mayDelete(page.tableData[0]!)]).toEqual([1, false])
+  expect(page.mayDelete({ ...page.tableData[0], merchantStockCount: '0.0000' })).toBe(true)
+  // the document's own title names none of its locations
+  page.form.title = '退货'
+  expect(page.locationSides().map(({ title }) => title)).toEqual(['centre', ''])
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')
@@ -182,6 +186,7 @@ test('an acceptance that ended without an answer says how it stands, not how the
 test('a price stays as the centre or the batch gives it, until an amount is typed', async () => {
   const page = await ordered(await request())
   page.settingForm.deliveryOrderUpdateAmount = true
+  expect(openLine(page, { price: 3, deliveryPrice: '0.0000' }).goodMsg.price).toBe(3)
   const enter = (typed: Typed) => enterLine(page, page.tableData[0]!, typed)
   page.editGood(0, { ...page.tableData[0], price: 1.2346, count: 1, amount: '1.23' })
   await enter({ count: '3' })

@@ -241,8 +241,8 @@ export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> ext
   abstract readonly word: string
 
   override start() {
-    const { deliveryPrice } = this.goodMsg
-    if (this.isNew) this.startPrice(deliveryPrice ?? this.goodMsg.price)
+    const { deliveryPrice, price } = this.goodMsg
+    if (this.isNew) this.startPrice(toNumber(deliveryPrice) ? deliveryPrice : price)
   }
 
   /** The price stays as the centre or the batch has given it, whatever its amount is rounded to. */

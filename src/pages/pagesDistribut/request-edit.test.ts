@@ -159,9 +159,9 @@ test("another warehouse's stock is not known before the goods are looked up ther
   const page = await openEditor<RequestEdit>('pagesDistribut/backRequireGood')
   await page.init()
   await page.apply({ header })
-  await page.apply({ lines: [{ ...line, stockCount: 0 }] })
+  await page.apply({ lines: [{ ...line, ratio: 12, stockCount: 18 }] })
   const stock = () => page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }).choices()[0]?.text
-  expect(stock()).toBe('0.00')
+  expect(stock()).toBe('1.50')
   const row = page.headerRows.find(({ field }) => field === 'warehouseName')
   await Promise.all([page.selectDkRow(row!), answer(SelectWarehouse, { id: '1112', name: '货架仓' })])
   expect(stock()).toBe('--')

@@ -10,7 +10,7 @@ import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { inSmallUnits } from '@/documents/goods/small-units'
 import { parseSettings } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
-import { ifKnown, smallUnits } from '@/rules/amounts'
+import { ifKnown, smallUnits, stockInUnits } from '@/rules/amounts'
 
 /** The editor in which a store asks its centre for something: to send goods, or to take them back. */
 export abstract class RequestEdit extends DocumentEditMixin {
@@ -181,6 +181,7 @@ export class RequestLine extends LinePopup<RequestEdit> {
   }
 
   override choices() {
-    return [{ label: '库存数量', text: known(this.goodMsg.stockCount) }]
+    const { stockCount, ratio } = this.goodMsg
+    return [{ label: '库存数量', text: stockInUnits(stockCount, ratio) }]
   }
 }

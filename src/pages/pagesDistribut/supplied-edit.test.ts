@@ -64,6 +64,16 @@ describe('both amounts follow the quantity, and no rounding changes a price', ()
   })
 })
 
+test('goods that no receipt has brought are fetched without an amount: what the catalogue says of one is no price', async () => {
+  const page = await filled('refundSupplier', { storeInVoucherId: '0' })
+  expect(page.sourced).toBe(false)
+  const content = { content: [{ ...biscuit, deliveryAmount: 9 }] }
+  await desk.order('on', { path: 'selectGoods', reply: { success: true, content } })
+  await page.addTestData()
+  await enterLine(page, page.tableData[0]!, { count: '3' })
+  expect(page.tableData).toMatchObject([{ deliveryPrice: 4.4444, deliveryAmount: '13.33' }])
+})
+
 describe('received against an order', () => {
   async function ordered() {
     const order = await source('SL_SUPPLIER_DELIVER_PURCHASE', [{ goodsItemId: '1043', count: 10 }])
@@ -113,7 +123,7 @@ describe('received against an order', () => {
     await Promise.all([choose(page, '入库仓库'), answer(SelectWarehouse, moving)])
     await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' })])
     expect(page.form).toMatchObject({ centreId: '102', warehouseId: '1114', locationManage: 2, merchantId: '111' })
-    expect([page.tableData.length, page.sourced, page.form.warehouseNo]).toEqual([1, true, undefined])
+    expect([page.tableData.length, page.sourced, page.form.warehouseNo]).toEqual([1, true, '0001-4'])
 
     const supplier = choose(page, '供应商')
     await answer(SelectSupplier, { id: '2001', name: '云岭', balanceMode: 'CASH' })
@@ -127,6 +137,27 @@ describe('received against an order', () => {
     await store
     expect([page.tableData.length, page.sourced, page.form.purchaseId]).toEqual([0, false, ''])
   })
+})
+
+test('all that was ordered costs what the order says', async () => {
+  const details = [{ goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700 }]
+  const order = await source('SL_SUPPLIER_DELIVER_PURCHASE', details)
+  const page = await filled('requireSupplier')
+  await Promise.all([choose(page, '订货单'), answer(SelectDocuments, [order])])
+  page.settingForm.voucherQualityPeriod = false
+  await enterLine(page, page.tableData[0]!, { count: '480' })
+  expect(page.tableData[0]!.amount).toBe('3700.00')
+})
+
+test('a return takes no gifts from its receipt, and all that came costs what that says', async () => {
+  const paid = { goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700 }
+  const details = [{ goodsItemId: '1042', count: 10, giftCount: 2, totalCount: 288, ratio: 24 }, paid]
+  const receipt = await source('SL_SUPPLIER_DELIVERY_IN', details)
+  const page = await filled('refundSupplier')
+  await Promise.all([choose(page, '入库单'), answer(SelectDocuments, [receipt])])
+  page.form.hasBatch = false
+  for (const count of ['1', '480']) await enterLine(page, page.tableData[1]!, { count })
+  expect(page.tableData).toMatchObject([{ count: 10, giftCount: 0, totalCount: '240.0000' }, { amount: '3700.00' }])
 })
 
 test("goods that aren't the supplier's are asked about; all of his come at the prices that they have", async () => {

@@ -46,6 +46,10 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
     return this.sourced ? orderedTone(line) : ''
   }
 
+  protected override fetchedLine(goods: GoodsLine) {
+    return { ...super.fetchedLine(goods), deliveryAmount: 0 }
+  }
+
   /** No promotion of a store's touches what its centre's supplier asks. */
   priced(goods: GoodsLine) {
     const price = priceByBasis(goods, priceBasis(this.settingForm), 'stockCost', false)

@@ -7,6 +7,7 @@ import { Batches } from '@/documents/goods/batches'
 import { amount } from '@/documents/goods/line-popup'
 import { readWarehouse } from '@/documents/goods/warehouses'
 import { ask } from '@/platform/dialogs'
+import { isMissing } from '@/rules/amounts'
 import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
 
 const requests = {
@@ -40,10 +41,10 @@ export default class DistributionReturn extends DeliveryEdit {
   ]
 
   protected override sides(): LocationSide[] {
-    const { centreWarehouseId: warehouseId, centreLocationManage: locationManage } = this.form
+    const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
     return [
-      { label: '配送库位', title: 'centre', warehouseId, locationManage },
-      { label: '门店库位', title: '', ...this.placeOf() },
+      { label: '配送库位', title: 'centre', warehouseId: centreWarehouseId, locationManage: centreLocationManage },
+      { label: '门店库位', title: '', warehouseId, locationManage },
     ]
   }
 
@@ -51,8 +52,9 @@ export default class DistributionReturn extends DeliveryEdit {
     return true
   }
 
-  override mayDelete({ applyCount }: GoodsLine) {
-    return !toNumber(applyCount)
+  /** What was asked for stays, unless the store has none of it left: it would hold up the rest. */
+  override mayDelete({ applyCount, merchantStockCount: stock }: GoodsLine) {
+    return !toNumber(applyCount) || (!isMissing(stock) && toNumber(stock) <= 0)
   }
 
   protected override refuseLine(line: GoodsLine) {
@@ -60,7 +62,7 @@ export default class DistributionReturn extends DeliveryEdit {
   }
   protected override refuseSave(line: GoodsLine) {
     const { count, merchantStockCount } = line
-    const short = (merchantStockCount ?? '') !== '' && toNumber(count) > toNumber(merchantStockCount)
+    const short = !isMissing(merchantStockCount) && toNumber(count) > toNumber(merchantStockCount)
     if (!short) return super.refuseSave(line)
     return `请检查单据第${this.tableData.indexOf(line) + 1}行，退货数量不能大于库存数量！`
   }

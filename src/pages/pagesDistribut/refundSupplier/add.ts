@@ -5,11 +5,11 @@ import type { Check } from '@/documents/editor/document-edit'
 import { attachments, batchOut, date, handler, remark, supplier } from '@/documents/editor/header-rows'
 import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
 import { sourceOf, sources } from '@/documents/editor/source-documents'
-import { fromReceipt } from '@/documents/editor/supplier-sources'
+import { exactPrice, fromReceipt } from '@/documents/editor/supplier-sources'
 import { Batches } from '@/documents/goods/batches'
 import { quantity } from '@/documents/goods/line-popup'
 import { field } from '@/lists/card-rows'
-import { fromSmallUnits } from '@/rules/amounts'
+import { fromSmallUnits, smallUnits } from '@/rules/amounts'
 import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
 
 const receiptOf = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
@@ -17,7 +17,7 @@ const receiptOf = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
 
 /**
  * The receipt whose goods go back: it brings centre, store, warehouse, supplier and goods. Goods with codes of their own
- * are counted anew.
+ * are counted anew; gifts stay, for no figure of the popup takes them.
  */
 const receipt = sources({
   label: '入库单',
@@ -37,7 +37,10 @@ const receipt = sources({
       receipt,
       'SL_SUPPLIER_DELIVERY_IN',
       { basis: 'storeOutPrice', pays: form.paymentTime ? 'never' : 'thisMonthToo' },
-      line => (keyOf(line.goodsType) === 'CODE' ? { count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 } : {}),
+      line => ({
+        ...{ price: exactPrice(line), giftCount: 0, totalCount: smallUnits(line.count, line.ratio) },
+        ...(keyOf(line.goodsType) === 'CODE' && { count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }),
+      }),
     ),
 })
 
@@ -89,7 +92,7 @@ export default class RefundSupplier extends SuppliedEdit {
   ]
 
   get sourced() {
-    return Boolean(this.form.storeInVoucherId || this.form.orderId)
+    return receiptOf(this.form).length > 0 || Boolean(this.form.orderId)
   }
 
   protected override controlGoodBefore({ item }: LineOperation) {

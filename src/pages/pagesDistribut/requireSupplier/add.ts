@@ -1,9 +1,16 @@
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { attachments, costs, date, handler, handlerFields, remark, supplier } from '@/documents/editor/header-rows'
-import { centre, organisation, storeOf, warehouse, warehouseFields } from '@/documents/editor/place-rows'
+import { attachments, costs, date, handler, remark, supplier } from '@/documents/editor/header-rows'
+import {
+  centre,
+  numberedOrganisation,
+  numberedWarehouse,
+  organisation,
+  storeOf,
+  warehouse,
+} from '@/documents/editor/place-rows'
 import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
-import { fromOrders } from '@/documents/editor/supplier-sources'
+import { exactPrice, fromOrders } from '@/documents/editor/supplier-sources'
 import { quantity } from '@/documents/goods/line-popup'
 import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
 
@@ -20,7 +27,7 @@ const order = sources({
     }),
   async take(orders) {
     const { merchantNo, warehouseNo } = orders[0] as VoucherHeader
-    const expected = ({ salePrice }: GoodsLine) => ({ deliveryAmount: 0, oldPrice: salePrice })
+    const expected = (line: GoodsLine) => ({ deliveryAmount: 0, oldPrice: line.salePrice, price: exactPrice(line) })
     const change = await fromOrders(orders, {}, expected)
     return change && { ...change, header: { ...change.header, merchantNo, warehouseNo } }
   },
@@ -36,11 +43,8 @@ export default class RequireSupplier extends SuppliedEdit {
     order,
     supplier({ errorState: '' }),
     organisation('配送中心', { party: centre, free: true }),
-    organisation('组织机构', {
-      party: storeOf('组织机构'),
-      clears: [...warehouseFields, ...handlerFields, 'merchantNo', 'warehouseNo'],
-    }),
-    warehouse('入库仓库', { fields: [...warehouseFields, 'warehouseNo'], clearsLines: 'movingUnlessSourced' }),
+    organisation('组织机构', { ...numberedOrganisation, party: storeOf('组织机构') }),
+    warehouse('入库仓库', { ...numberedWarehouse, clearsLines: 'movingUnlessSourced' }),
     costs,
     date('入库日期'),
     date('付款日期', 'paymentTime', { must: true }),
