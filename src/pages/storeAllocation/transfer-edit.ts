@@ -1,6 +1,7 @@
+import { $calculate, rounded } from '@/common/calculate'
 import type { Parameters } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
-import type { VoucherHeader } from '@/common/voucher'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { shownOnly } from '@/documents/editor/header-rows'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
@@ -42,6 +43,10 @@ declare module '@/common/voucher' {
     costTotalAmount?: Numeric
   }
 }
+
+/** What so many cost, by what all that were sent cost: the price may be a rounded one. */
+export const acceptedFor = ({ count, price, amount }: GoodsLine, accepted: unknown) =>
+  rounded($calculate.chu($calculate.cheng(accepted, amount), count) || $calculate.cheng(accepted, price), 2)
 
 /** The goods that can go from one store to another. */
 export const transferable: Parameters = {

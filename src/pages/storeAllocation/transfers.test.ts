@@ -43,7 +43,8 @@ const biscuits: GoodsLine = { goodsItemId: '1055', count: 2, price: 5 }
 const put = (voucherType: string, voucher: object = {}, details = [wafers, biscuits]) =>
   desk.order('document', { voucherType, voucher: { ...stores, state: 'AUDIT', ...voucher }, details })
 const question = '单据审核后不可编辑，确定审核此单据吗?'
-const putWish = (voucher = {}) => put(apply!, { hasNoDelivery: true, deliveryState: 'NO', ...voucher })
+const putWish = (voucher = {}) =>
+  put(apply!, { hasNoDelivery: true, deliveryState: 'NO', deliverVoucherId: '0', ...voucher })
 
 async function opened<Page extends { init(): Promise<boolean> }>(folder: string, query = {}): Promise<Page> {
   const page = await openEditor<Page>(`storeAllocation/${folder}`, query)
@@ -112,6 +113,9 @@ test('an application that is handed over becomes a delivery and stays its own; o
   expect([overlay.toast, failed.tableData.length]).toEqual(['申请单已锁定', 0])
   expect(row(failed, '申请单').enabled?.(failed)).toBe(true)
 
+  // a header may say of what it doesn't have yet that it is 0
+  const reply = { content: { voucher: { applyVoucherId: '0' } } }
+  await desk.order('on', { path: 'vouchers/create', reply, merge: true })
   const page = await opened<TransferDelivery>('transfersDeliveryManage', query)
   const sender = { outLocationManage: 2, hasBatch: true, warehouseBatchOutWay: 'BO' }
   expect(page.form).toMatchObject({ ...stores, applyVoucherNo: no, ...sender })
@@ -119,6 +123,7 @@ test('an application that is handed over becomes a delivery and stays its own; o
     { count: 3, applyCount: 3, applyAmount: 6, index: 0, outStockCount: 323 },
     { count: 2, applyCount: 2, index: 1 },
   ])
+  expect(Number(page.startingPrice(page.tableData[0]!))).toBe(2)
   expect([row(page, '申请单').enabled?.(page), row(page, '经手人').shown?.(page), page.known]).toEqual([
     false,
     false,
@@ -232,8 +237,6 @@ test('what has come bears the expenses; changes after the first save go with the
   ])
   const [cost, ...others] = page.settingForm.costList!
   await page.apply({ header: { costShareWay: 0 }, settings: { costList: [{ ...cost!, amount: 30 }, ...others] } })
-  expect(await enterLine(page, page.tableData[0]!, { confirmCount: '0' })).toMatchObject({ stored: false })
-  expect(overlay.toast).toBe('验收数量不能为0!')
   await enterLine(page, page.tableData[0]!, { confirmCount: '1' })
   await page.saveOrder('NOAUDIT')
   const { voucher, details } = await saved('confirmSave')
@@ -255,9 +258,10 @@ test('what has come bears the expenses; changes after the first save go with the
   const weighed = openLine(page, { ratio: 1, deliveryPrice: 0.67 })
   await typeInto(weighed, 'confirmCount', '1.5')
   expect(weighed.goodMsg.confirmAmount).toBe(1.01)
-  const screws = openLine(page, { count: 10000, price: 0.0123, amount: 123.45 })
+  const screws = openLine(page, { count: 10000, deliveryPrice: 0.012, amount: 123.45 })
   await typeInto(screws, 'confirmCount', '5000')
-  expect(screws.goodMsg.confirmAmount).toBe(61.73)
+  screws.agree()
+  expect(screws.goodMsg).toMatchObject({ price: 0.012, confirmAmount: 61.73 })
 
   page.settingForm.branchTransferAcceptUpdateConfirmCount = false
   await enterLine(page, page.tableData[0]!, { confirmCount: '9' })
@@ -268,6 +272,38 @@ test('what has come bears the expenses; changes after the first save go with the
   const [, asked] = await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([asked, page.mark[0], page.state, page.bar()]).toEqual([question, '待复审', '3', []])
   expect(page.tableData[0]?.confirmCount).toBe(2)
+})
+
+test('of what has never come a store takes in nothing, and its sender puts that right', async () => {
+  const { id } = await put(delivery!, { ...shipped, outWarehouseId: '1122' })
+  const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
+  for (const line of page.tableData) await enterLine(page, line, { confirmCount: '0' })
+  // whoever opens it next would read that all of it has come
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.unsaved]).toEqual(['当前单据申请数量为0', true])
+  await enterLine(page, page.tableData[1]!, { confirmCount: '2' })
+  await Promise.all([page.saveOrder('AUDIT'), say(true).then(() => say(true))])
+
+  const review = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
+  await enterLine(review, review.tableData[0]!, { count: '0' })
+  expect(review.mayDelete()).toBe(false)
+  expect(await enterLine(review, review.tableData[1]!, { count: '0' })).toMatchObject({ stored: false })
+  await enterLine(review, review.tableData[1]!, { price: '4' })
+  await Promise.all([review.saveOrder('AUDIT'), say(true)])
+  const { details } = await saved('reAuditSave')
+  expect(details).toMatchObject([
+    { count: '0', confirmAmount: 0 },
+    { price: 4, amount: 8, confirmAmount: 8, costTotalAmount: 8 },
+  ])
+})
+
+test('what the sender is out of is taken out, and the rest goes', async () => {
+  const { id, no } = await putWish({ outWarehouseId: '1122' })
+  const page = await opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
+  expect(page.mayDelete()).toBe(true)
+  await Promise.all([page.deleteOne(page.tableData[0]!), say(true)])
+  await page.saveOrder('NOAUDIT')
+  expect([page.state, page.tableData.length]).toEqual(['2', 1])
 })
 
 test('goods of which nothing came are asked about, stay, and bear nothing', async () => {
@@ -452,7 +488,7 @@ test('an application leads to its one delivery, a delivery to its review; an acc
     expect(path).toBe('/pages/storeAllocation/transfersDeliveryManage/add')
     return query
   }
-  expect(await press(requests, 'transfersHandle', '处理', {})).toEqual({
+  expect(await press(requests, 'transfersHandle', '处理', { deliverVoucherId: '0' })).toEqual({
     id: '',
     applyVoucherId: '7',
     applyVoucherNo: 'DS7',

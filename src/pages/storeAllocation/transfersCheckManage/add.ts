@@ -1,4 +1,4 @@
-import { $calculate, rounded } from '@/common/calculate'
+import { $calculate } from '@/common/calculate'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import { AcceptanceEdit, acceptedCount, given } from '@/documents/editor/acceptance-edit'
@@ -9,13 +9,10 @@ import { amount, LinePopup, price, quantity } from '@/documents/goods/line-popup
 import { parseSettings } from '@/forms/reply-fields'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { isMissing, orderedTone, smallUnits, sum } from '@/rules/amounts'
-import { between, nextChecks, saveChecks, settledRows, transferable } from '../transfer-edit'
+import { orderedTone, smallUnits, sum } from '@/rules/amounts'
+import { acceptedFor, between, nextChecks, saveChecks, settledRows, transferable } from '../transfer-edit'
 
 const acceptedAmount = (line: GoodsLine) => toNumber(line.confirmAmount)
-/** What so many cost, by what all that were sent cost: the price may be a rounded one. */
-const acceptedFor = ({ count, price, amount }: GoodsLine, accepted: unknown) =>
-  rounded($calculate.chu($calculate.cheng(accepted, amount), count) || $calculate.cheng(accepted, price), 2)
 
 /** A store takes in what another one has sent. */
 export default class TransferAcceptance extends AcceptanceEdit {
@@ -65,11 +62,11 @@ export default class TransferAcceptance extends AcceptanceEdit {
     )
   }
 
-  /** Lines without a quantity stay all the same: they are the sender's. */
+  /** Lines without a quantity stay all the same: they are the sender's. Saved without any, all would be as it was sent again. */
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
     const came = details.filter(line => acceptedCount(line) > 0)
-    if (action === 'NOAUDIT' || came.length === details.length) return true
-    if (!(await ask('当前存在验收数量为0的商品,是否确认过滤后审核'))) return false
+    const asks = action === 'AUDIT' && came.length < details.length
+    if (asks && !(await ask('当前存在验收数量为0的商品,是否确认过滤后审核'))) return false
     if (came.length === 0) toast('当前单据申请数量为0')
     return came.length > 0
   }
@@ -92,9 +89,6 @@ export default class TransferAcceptance extends AcceptanceEdit {
     return { code, type: this.voucherType, ...between(this.form) }
   }
 
-  protected override refuseLine(line: GoodsLine) {
-    return acceptedCount(line) > 0 ? super.refuseLine(line) : '验收数量不能为0!'
-  }
   protected override readonly worth = acceptedAmount
   override lineFigures(line: GoodsLine) {
     return super.lineFigures({ ...line, count: line.confirmCount })
@@ -140,7 +134,7 @@ class AcceptedLine extends LinePopup<TransferAcceptance> {
   fields() {
     const { branchTransferAcceptUpdateConfirmCount = true } = this.page.settingForm
     const { count, ratio, totalCount } = this.goodMsg
-    const sent = isMissing(totalCount) ? smallUnits(count, ratio) : totalCount
+    const sent = toNumber(totalCount) || smallUnits(count, ratio)
     return [
       quantity('申请数量', 'applyCount', { typed: false }),
       quantity('配送数量', 'count', { typed: false }),
@@ -158,12 +152,5 @@ class AcceptedLine extends LinePopup<TransferAcceptance> {
     const { confirmCount, ratio } = this.goodMsg
     this.goodMsg.totalCheckCount = smallUnits(confirmCount, ratio)
     this.goodMsg.confirmAmount = acceptedFor(this.goodMsg, confirmCount)
-  }
-
-  /** The price follows the rounded amount, as everywhere between the two stores. */
-  override settle() {
-    const line = this.goodMsg
-    const [count, worth] = [acceptedCount(line), acceptedAmount(line)]
-    if (!this.blind && count > 0 && worth > 0) line.price = rounded($calculate.chu(worth, count), 4)
   }
 }

@@ -1,9 +1,10 @@
+import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { reading } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { isId, sameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
-import { acceptanceMarks } from '@/documents/editor/acceptance-edit'
+import { acceptanceMarks, acceptedCount } from '@/documents/editor/acceptance-edit'
 import type { Check } from '@/documents/editor/document-edit'
 import { sendStep, sendWhole, takeStep } from '@/documents/editor/further-step'
 import { attachments, batchOut, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
@@ -13,8 +14,8 @@ import { price, quantity } from '@/documents/goods/line-popup'
 import { askToGoOn } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { exceedsStock, stockInUnits } from '@/rules/amounts'
-import { nextChecks, saveChecks, settledRows, TransferEdit, TransferLine } from '../transfer-edit'
+import { exceedsStock, priceFor, stockInUnits } from '@/rules/amounts'
+import { acceptedFor, nextChecks, saveChecks, settledRows, TransferEdit, TransferLine } from '../transfer-edit'
 import { answered, applicationRow, isAnswered, readApplication, taken } from './applications'
 
 /** What the sending store has, as so many of the line's own unit. */
@@ -72,7 +73,7 @@ export default class TransferDelivery extends TransferEdit {
   override async init(happening?: Happening): Promise<boolean> {
     const loaded = await super.init(happening)
     const { handed: id, selectId, form, screen } = this
-    if (!loaded || !id || selectId || form.applyVoucherId || screen.query.draft) return loaded
+    if (!loaded || !id || selectId || isId(form.applyVoucherId) || screen.query.draft) return loaded
     const application = await reading('加载中', () => readApplication({ id, no: screen.query.applyVoucherNo ?? '' }))
     if (!application || this.left) return loaded
     if (!isAnswered(application)) return this.apply(taken(application))
@@ -119,6 +120,14 @@ export default class TransferDelivery extends TransferEdit {
     return [{ label: '配送库位', title: 'out', ...this.placeOf() }]
   }
 
+  /** What the store hasn't got doesn't go: without a batch of it nothing else could, either. */
+  override mayDelete() {
+    return true
+  }
+  /** It doesn't come back: whatever the settings say, that is asked. */
+  protected override deleteQuestion({ name }: GoodsLine) {
+    return `${name}：是否确定要删除此商品吗?`
+  }
   protected override refuseLine(line: GoodsLine) {
     return this.isZero(line) ? '申请数量不能为0!' : super.refuseLine(line)
   }
@@ -126,7 +135,7 @@ export default class TransferDelivery extends TransferEdit {
     return this.isZero(line) ? `商品[${line.name}],调拨数量不能小于0` : super.refuseSave(line)
   }
 
-  /** Books are not always right: more than the store has is only marked, for a line can't be taken out. */
+  /** Books are not always right: more than the store has is only marked. */
   override lineTone({ count, ratio, outStockCount }: GoodsLine) {
     return this.form.state !== 'AUDIT' && exceedsStock(count, ratio, outStockCount) ? 'differs' : ''
   }
@@ -141,6 +150,11 @@ export default class TransferDelivery extends TransferEdit {
 
   control(operation: LineOperation): TransferLine {
     return new DeliveredLine(this, operation)
+  }
+  /** Goods that were applied for cost what the application says. */
+  override startingPrice(line: GoodsLine) {
+    const { applyAmount, applyCount } = line
+    return toNumber(applyAmount) ? priceFor(applyAmount, applyCount) : super.startingPrice(line)
   }
 }
 
@@ -190,6 +204,13 @@ class DeliveryReview extends TransferDelivery {
     return `验收${countFormat(confirmCount)}`
   }
 
+  override mayDelete() {
+    return false
+  }
+  /** Of what never came nothing may have been sent. */
+  protected override refuseLine(line: GoodsLine) {
+    return acceptedCount(line) > 0 ? super.refuseLine(line) : undefined
+  }
   /** What was sent has left the stock already: only more than that would have to come out of it. */
   protected override refuseSave({ name, count, confirmCount, ratio, outStockCount }: GoodsLine) {
     const isMore = toNumber(confirmCount) > toNumber(count)
@@ -225,5 +246,14 @@ class ReviewedLine extends DeliveredLine {
   override fields() {
     const [applied, worth, ...own] = super.fields()
     return [applied!, worth!, quantity('验收数量', 'confirmCount', { typed: false }), ...own]
+  }
+
+  /** The other store pays its share of what they cost now. */
+  override settle() {
+    super.settle()
+    const line = this.goodMsg
+    line.confirmAmount = acceptedFor(line, line.confirmCount)
+    line.costPrice = $calculate.jia(line.payPrice, line.price)
+    line.costTotalAmount = $calculate.jia(line.payTotalAmount, line.confirmAmount)
   }
 }

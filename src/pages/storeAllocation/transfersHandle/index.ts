@@ -1,3 +1,4 @@
+import { isId } from '@/common/ids'
 import { keyOf } from '@/common/voucher'
 import { countTotal, deleteButton, type ListKind, type RowButton, viewButton } from '@/documents/list/list-kind'
 import { countAndAmount } from '@/lists/card-rows'
@@ -7,7 +8,7 @@ const delivery = '/pages/storeAllocation/transfersDeliveryManage/add'
 
 /** An application becomes one delivery: a new one, or the one that has been begun. */
 const deliver: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
-  deliverVoucherId
+  isId(deliverVoucherId)
     ? page.openBeside(delivery, String(deliverVoucherId))
     : page.openBeside(delivery, '', { applyVoucherId: id, applyVoucherNo: no })
 
