@@ -55,7 +55,8 @@ test('what a customer has ordered is sold to him; he brings some of it back, and
   const { button, sheet, text } = document
   const save = async () => {
     await button('保存').click()
-    await expect(page.getByText('保存成功')).toBeVisible()
+    // the end of a print may be told in place of that of the save
+    await expect(button('保存')).toBeDisabled()
   }
   const approve = async () => {
     await save()

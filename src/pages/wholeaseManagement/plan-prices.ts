@@ -119,12 +119,16 @@ function raised(price: number, { calcValue, addPriceType, wipeType = '' }: Price
   if (addPriceType === 'ADD') sum = $calculate.jia(price, added)
   if (addPriceType === 'RATE') sum = $calculate.cheng(price, $calculate.jia(1, $calculate.chu(added, 100)))
   const decimals = wipes[wipeType]
-  return decimals === undefined ? Math.max(0, sum) : rounded(Math.max(0, sum), decimals)
+  const whole = Math.max(0, sum)
+  // rounding gives nothing away
+  return decimals === undefined ? whole : rounded(whole, decimals) || whole
 }
 
 /** The rule for a goods: that of its quantity, which is known later, or of its brand, or else the plan's own. */
 function ruleFor({ type, own, rows }: CustomerPlan, { brandId }: GoodsLine, count?: Numeric): PriceRule {
-  const reaches = ({ start, end }: PlanRow) => toNumber(start) <= toNumber(count) && toNumber(count) <= toNumber(end)
+  // what is weighed may lie between two steps, at 9.5 between "to 9" and "from 10": it is still on the lower one
+  const reaches = ({ start, end }: PlanRow) =>
+    toNumber(start) <= toNumber(count) && Math.floor(toNumber(count)) <= toNumber(end)
   const row =
     type === 'LADDER' && count !== undefined
       ? rows.filter(reaches).at(-1)
@@ -135,8 +139,8 @@ function ruleFor({ type, own, rows }: CustomerPlan, { brandId }: GoodsLine, coun
 }
 
 /**
- * What a goods costs by a plan. A price for a quantity has two decimals, any other is as exact as it comes. Where no plan
- * names a price, the goods has been looked up at the customer's own.
+ * What a goods costs by a plan. A price for a quantity has two decimals, unless they make nothing of it; any other is as exact
+ * as it comes. Where no plan names a price, the goods has been looked up at the customer's own.
  */
 export function planPrices(plan: CustomerPlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
   const rule = ruleFor(plan, goods, count)
@@ -146,7 +150,7 @@ export function planPrices(plan: CustomerPlan, goods: GoodsLine, count?: Numeric
   const price = $calculate.cheng(referPrice, $calculate.chu(discount, 100))
   return {
     referPrice,
-    price: count === undefined ? price : rounded(price, 2),
+    price: count === undefined ? price : rounded(price, 2) || price,
     discount,
     pointType: rule.point,
     pointVal: held(goods, points[rule.point]),

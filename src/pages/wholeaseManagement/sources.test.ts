@@ -4,7 +4,7 @@ import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
-import { SelectClientele, SelectDocuments, SelectGoods } from '@/select-model'
+import { SelectClientele, SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
 import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
 import type { WholesaleEdit } from './wholesale-edit'
 
@@ -82,6 +82,17 @@ test('a sale takes the lines, the customer and the place of order forms, at the 
   expect([second.voucher.id, third.voucher.id === page.selectId, page.selectId === first]).toEqual(['', true, false])
 })
 
+test('who had only chosen the wrong customer goes on with the same orders, at the prices that were agreed on', async () => {
+  const page = await open('salesOrder')
+  await (await choose(page, '订货单', SelectDocuments, orders)).picked
+  const { purchaseVoucherIds } = page.form
+  for (const id of ['5001', '5007', '5004']) {
+    expect(page.form.purchaseVoucherIds).toHaveLength(id === '5001' ? 2 : 0)
+    await (await choose(page, '大客户', SelectClientele, { id, no: id, name: id })).picked
+  }
+  expect([page.form.purchaseVoucherIds, page.tableData[0]]).toMatchObject([purchaseVoucherIds, { purchaseCount: 10 }])
+})
+
 test('an order form that somebody else has used up changes nothing, and can be left out', async () => {
   const page = await open('salesOrder')
   await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 5000, message: '批发订单已使用' } })
@@ -95,16 +106,42 @@ test('an order form that somebody else has used up changes nothing, and can be l
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   await (await choose(page, '订货单', SelectDocuments, [])).picked
   expect([page.form.purchaseVoucherIds, page.tableData.length]).toEqual([[], 2])
+  // another place has another number
+  const { picked } = await choose(page, '出货仓库', SelectWarehouse, { id: '1112', no: '0001-2', name: '货架仓' })
+  await say(true)
+  await picked
+  expect([page.form.warehouseId, page.form.warehouseNo]).toEqual(['1112', '0001-2'])
+  const other = await choose(page, '批发机构', SelectMerchant, { id: '112', no: '0002', name: '滨江店' })
+  await say(true)
+  await other.picked
+  expect([page.form.merchantNo, page.form.warehouseNo]).toEqual(['0002', ''])
+})
+
+test.each([
+  ['beside those of a sale', { saleVoucherId: '7' }, [{ ...sold, count: 10, saleCount: 10 }]],
+  ['without one, which some servers say with a 0', { saleVoucherId: '0' }, []],
+])('goods that are returned %s cost what the ladder says', async (_, sale, lines) => {
+  const added = { ...sold, goodsItemId: '1060', wholesalePrice1: 6, count: 1 }
+  const voucher = { ...header, ...sale, customerId: '5004', state: 'NOAUDIT' }
+  const stored = { voucherType: 'SL_WHOLESALE_REFUND', voucher, details: [...lines, added] }
+  const page = await open('salesReturnOrder', (await desk.order('document', stored)).id)
+  await page.readPlan('5004')
+  await enterLine(page, page.tableData.at(-1)!, { count: '500' })
+  expect(page.tableData.at(-1)).toMatchObject({ price: 5.7 })
 })
 
 test('goods come back from a sale into their batches, at its prices; another customer has nothing to do with it', async () => {
   const batch = { batchNo: 'P1', batchId: '9', batchStockCount: 2 }
-  const sale = await approved('SL_WHOLESALE_SALE', { warehouseId: '1113', salesmanId: '3302' }, batch)
+  const place = { merchantNo: '0001', warehouseId: '1113', warehouseNo: '0001-3' }
+  const sale = await approved('SL_WHOLESALE_SALE', { ...place, salesmanId: '3302' }, batch)
   const page = await open('salesReturnOrder')
   // whatever status stands beside it
   await desk.order('on', { path: `${sale.id}/update`, reply: { status: 200 }, merge: true })
   await (await choose(page, '销售单', SelectDocuments, [sale])).picked
-  expect(page.form).toMatchObject({ saleVoucherNo: sale.no, salesmanId: '3302', hasBatch: true, state: 'NOAUDIT' })
+  expect(page.form).toMatchObject({
+    ...{ ...place, salesmanId: '3302', hasBatch: true },
+    ...{ saleVoucherNo: sale.no, state: 'NOAUDIT' },
+  })
   // more than was sold is saved as it is typed, and the batch is no limit
   const { stored } = await enterLine(page, page.tableData[0]!, { count: '12' })
   expect([stored, page.tableData]).toMatchObject([true, [{ ...batch, count: '12', price: 4, amount: 48 }]])
@@ -119,6 +156,10 @@ test('goods come back from a sale into their batches, at its prices; another cus
     voucher: { type: 'REFUND', saleVoucherId: sale.id },
     details: [batch],
   })
+  const details = [{ ...page.tableData[0]!, saleCount: null }]
+  await desk.order('on', { path: `${page.selectId}/update`, reply: { content: { details } }, merge: true })
+  await page.init()
+  expect(page.tableData).toMatchObject([{ count: 12, saleCount: 12 }])
 
   const { picked } = await choose(page, '销售单', SelectDocuments, [await approved('SL_WHOLESALE_SALE')])
   expect(await say(false)).toBe(`单据${page.form.no}会保留上次保存的内容，并另建新单据，是否继续?`)
@@ -149,7 +190,7 @@ test('an order form asks the catalogue for the customer’s price, and prices it
   const { voucher, details } = (await saves())[0]
   expect([voucher.type, details[0].goodsName]).toEqual(['REFUND', goods.name])
   await (await choose(page, '大客户', SelectClientele, { id: '5008', no: 'K0008', name: '没有方案' })).picked
-  expect(page.tableData).toMatchObject([{ referPrice: 0, price: 0, amount: 0 }])
+  expect(page.tableData).toMatchObject([{ price: 8.27, amount: 99.24 }])
 
   // opened again it keeps its prices, and follows the ladder from then on
   const again = await open('orderForm', page.selectId)

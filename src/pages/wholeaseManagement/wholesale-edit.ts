@@ -191,6 +191,9 @@ export const salesmanOf = ({ customer }: PlanReply): Partial<VoucherHeader> => (
   salesmanName: customer?.employeeName ?? '',
 })
 
+/** Lines as another customer has made them: how they were for the first one, and the documents that they came from. */
+const before = new WeakMap<readonly GoodsLine[], { lines: readonly GoodsLine[]; header: Partial<VoucherHeader> }>()
+
 /** The customer, who brings his plan and his salesman. The documents of another one have nothing to do with him. */
 export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRow => ({
   label: '大客户',
@@ -203,11 +206,17 @@ export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRo
     const reply = row && (await page.readPlan(row.id))
     if (!row || !reply || sameId(row.id, page.form.customerId)) return undefined
     const { plan } = reply
-    const lines = page.linesFor(page.planOf(reply))
+    const { customerId } = page.form
+    const former = before.get(page.tableData)
+    // who had only chosen the wrong one goes on with the same document
+    const isBack = former && sameId(former.header.customerId, row.id)
+    const lines = isBack ? former.lines : page.linesFor(page.planOf(reply))
+    const sources = Object.fromEntries(page.sourceFields.map(field => [field, page.form[field]]))
+    if (!isBack) before.set(lines, former ?? { lines: page.tableData, header: { ...sources, customerId } })
     return {
       ...(lines.length > 0 && { lines }),
       header: {
-        ...page.withoutSources(),
+        ...(isBack ? former.header : page.withoutSources()),
         customerId: row.id,
         customerName: row.name,
         customerNo: row.no,

@@ -83,6 +83,14 @@ describe('the price of a plan', () => {
     ['its first step ends with 9', steps, { count: '9' }, { price: 9.82, pointVal: 6 }],
     ['its second begins with 10', steps, { count: '10' }, { referPrice: 9.99, price: 9.49, pointVal: 5 }],
     ['of two steps the later one counts', steps, { count: '50' }, { referPrice: 8, price: 7.6 }],
+    ['on a step less than a cent stays what it is', steps, { count: '50', wholesalePrice4: 0.004 }, { price: 0.0038 }],
+    ['between two steps', steps, { count: '9.5' }, { referPrice: 10.333 }],
+    [
+      'rounding gives nothing away',
+      raised('COST_PRICE', 10, 'RATE', 'JIAO_ROUND'),
+      { stockCost: 0.04 },
+      { price: 0.044 },
+    ],
     ['beyond its end', steps, { count: '100' }, { referPrice: 7, price: 6.65 }],
   ])('%s', (_, plan, line, gives) => {
     expect(planPrices(plan, { ...goods, ...line }, line.count)).toMatchObject(gives)
@@ -282,8 +290,11 @@ describe('a sale', () => {
     await enterLine(page, page.tableData.at(-1)!, { count: '14' })
     expect(page.tableData.at(-1)).toMatchObject({ price: '3', count: '14' })
     await choose('5005')
-    // who only looks at the line, or saves it, agrees on nothing
+    // who only looks at the line, or saves it, agrees on nothing, however the server saves
     await enterLine(page, page.tableData.at(-1)!)
+    await page.saveOrder('NOAUDIT')
+    expect(page.state).toBe('2')
+    await desk.order('task', { on: 'save', polls: 0 })
     await page.saveOrder('NOAUDIT')
     expect(page.state).toBe('2')
     await enterLine(page, page.tableData.at(-1)!, { count: '15' })

@@ -65,14 +65,14 @@ export default class WholesaleOrder extends WholesaleEdit {
     return { ...super.controlGoodBefore(operation), ...own, count: 0, amount: 0 }
   }
 
-  /** Another customer orders the same goods at his own prices; where his plan names none, that of the first isn't his. */
+  /** Another customer orders the same goods at his own prices; where his plan names none, nothing is given away. */
   override linesFor(plan: CustomerPlan): readonly GoodsLine[] {
     return this.tableData.map(line => {
       const goods = { ...line, price: 0 }
       const priced = { ...line, ...planPrices(plan, goods, plan.type === 'LADDER' ? line.count : undefined) }
       const { price, referPrice, count } = priced
-      const discount = toNumber(referPrice) ? discountOf(price, referPrice) : priced.discount
-      return { ...priced, discount, amount: rounded($calculate.cheng(count, price), 2) }
+      if (toNumber(referPrice) === 0) return line
+      return { ...priced, discount: discountOf(price, referPrice), amount: rounded($calculate.cheng(count, price), 2) }
     })
   }
 

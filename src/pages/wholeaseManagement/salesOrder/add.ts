@@ -1,6 +1,6 @@
 import type { Check } from '@/documents/editor/document-edit'
 import { batchOut, handler, remark, text } from '@/documents/editor/header-rows'
-import { organisation, warehouse } from '@/documents/editor/place-rows'
+import { numberedOrganisation, numberedWarehouse, organisation, warehouse } from '@/documents/editor/place-rows'
 import type { SourceRef } from '@/documents/editor/source-documents'
 import { Batches } from '@/documents/goods/batches'
 import { customer, plan, salesman, WholesaleEdit } from '../wholesale-edit'
@@ -23,8 +23,8 @@ export default class WholesaleSale extends WholesaleEdit {
 
   readonly headerRows = [
     orders,
-    organisation('批发机构'),
-    warehouse('出货仓库'),
+    organisation('批发机构', numberedOrganisation),
+    warehouse('出货仓库', numberedWarehouse),
     batchOut,
     customer(),
     handler(),

@@ -1,7 +1,8 @@
 import type { LineOperation } from '@/common/voucher'
 import { batchOut, handler, remark, text } from '@/documents/editor/header-rows'
-import { organisation, warehouse } from '@/documents/editor/place-rows'
+import { numberedOrganisation, numberedWarehouse, organisation, warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
+import { isMissing } from '@/rules/amounts'
 import { ASK_ORGANISATION, customer, plan, salesman, WholesaleEdit } from '../wholesale-edit'
 import { WholesaleLine } from '../wholesale-line'
 import { sale } from './sale'
@@ -16,8 +17,8 @@ export default class WholesaleReturn extends WholesaleEdit {
 
   readonly headerRows = [
     sale,
-    organisation('批发机构', { ask: ASK_ORGANISATION }),
-    warehouse('收货仓库'),
+    organisation('批发机构', { ...numberedOrganisation, ask: ASK_ORGANISATION }),
+    warehouse('收货仓库', numberedWarehouse),
     batchOut,
     customer(),
     handler({ own: true }),
@@ -26,6 +27,13 @@ export default class WholesaleReturn extends WholesaleEdit {
     text('联系人', 'sender'),
     remark,
   ]
+
+  /** Lines of a sale keep its prices. A server that says of none how many were sold doesn't know which ones they are. */
+  protected override initFormTable() {
+    const isTold = this.tableData.some(({ saleCount }) => !isMissing(saleCount))
+    if (isTold || !this.form.saleVoucherId) return
+    this.tableData = this.tableData.map(line => ({ ...line, saleCount: line.count }))
+  }
 
   protected override extras() {
     return { ...super.extras(), type: 'REFUND' }

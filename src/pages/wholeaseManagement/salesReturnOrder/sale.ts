@@ -17,7 +17,7 @@ export const sale = sources({
     const sold = found?.header
     const place = sold && (await readWarehouse(sold))
     if (!place) return undefined
-    const { merchantId, merchantName, customerId, customerName, customerNo, warehouseNo } = sold
+    const { merchantId, merchantName, merchantNo, customerId, customerName, customerNo, warehouseNo } = sold
     const { planId, planName, salesmanId, salesmanName } = sold
     return {
       ask: page.form.saleVoucherId ? '切换单据后会重新查询，是否确认切换?' : askAnew(page, '销售单'),
@@ -29,6 +29,7 @@ export const sale = sources({
         saleVoucherNo: sold.no ?? '',
         merchantId,
         merchantName,
+        merchantNo,
         customerId,
         customerName,
         customerNo,

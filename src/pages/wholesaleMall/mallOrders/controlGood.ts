@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
 import { amount, type LineField, LinePopup, type PopupField } from '@/documents/goods/line-popup'
-import { isMissing, sameFigure } from '@/rules/amounts'
+import { costOf, isMissing, sameFigure } from '@/rules/amounts'
 
 const counted = (label: string, key: LineField, typed: boolean): PopupField => ({
   key,
@@ -32,14 +32,16 @@ export class MallOrderLine extends LinePopup {
     Object.assign(this.goodMsg, { sysStockCount, giftCount: giftCount || 0 })
   }
 
-  /** Amounts keep every decimal. While a quantity is being typed anew, the price stays as it was. */
+  /** Amounts keep every decimal. One that was typed is what all of it costs, however many, until a price comes after it. */
   protected override recompute(changed: LineField) {
     const line = this.goodMsg
+    if (changed === 'avgPrice') this.unsay('realAmount')
     if (sameFigure(line[changed], this.held[changed])) return
-    const { count, realAmount, avgPrice, shouldAmount } = line
-    if (changed !== 'realAmount') line.realAmount = $calculate.cheng(count, avgPrice)
-    else if (toNumber(count) !== 0) line.avgPrice = $calculate.chu(realAmount, count)
+    const { realAmount: paid } = this.said
+    const { count, shouldAmount } = line
+    line.realAmount = paid ?? costOf(line, this.operation.item, ['count', 'avgPrice', 'realAmount'])
+    if (!isMissing(paid) && toNumber(count) !== 0) line.avgPrice = $calculate.chu(paid, count)
     // of goods that the mall hasn't reckoned up yet nobody knows a discount
-    line.giftAmount = isMissing(shouldAmount) ? 0 : $calculate.jian(shouldAmount, line.realAmount)
+    line.giftAmount = toNumber(shouldAmount) === 0 ? 0 : $calculate.jian(shouldAmount, line.realAmount)
   }
 }

@@ -33,14 +33,17 @@ test('a line is put right: what is charged follows the quantity, and the discoun
   }
   expect(await put({ avgPrice: '2.5' })).toEqual([3, 2.5, 7.5, 4.5, 5])
   expect(await put({ count: '4' }, { realAmount: '9' })).toEqual([4, 2.25, 9, 3, 5])
+  expect(await put({ realAmount: '20' }, { count: '4' })).toEqual([4, 5, 20, -8, 5])
   expect(await put({ avgPrice: '1.1' })).toEqual([3, 1.1, 3.3, 8.7, 5])
   // a quantity that is typed anew, or was only emptied, costs no cent
   expect(await put({ count: ['', '3'] })).toEqual([3, 3.33, 10, 2, 5])
   expect(await put({ count: '' }, { realAmount: '' })).toEqual([3, 3.33, 10, 2, 5])
   expect(await put({ count: '0' }, { realAmount: '8' })).toEqual([0, 3.33, 8, 4, 5])
-  const popup = openLine(page, { ...goods, shouldAmount: undefined })
-  await typeInto(popup, 'count', '5')
-  expect(popup.goodMsg.giftAmount).toBe(0)
+  for (const shouldAmount of [undefined, 0]) {
+    const popup = openLine(page, { ...goods, shouldAmount })
+    await typeInto(popup, 'count', '5')
+    expect(popup.goodMsg.giftAmount).toBe(0)
+  }
 })
 
 test('goods are added once, and the order saved as a whole before it is reported ready', async () => {
@@ -60,7 +63,7 @@ test('goods are added once, and the order saved as a whole before it is reported
     '已有该商品，请重新选择！',
     true,
   ])
-  ;(await shown(SelectGoods)).end(added)
+  ;(await shown(SelectGoods)).end({ ...added, hasStockUp: 0 })
   // who closes its popup keeps one piece of it
   await answer(ControlGood)
   await choosing

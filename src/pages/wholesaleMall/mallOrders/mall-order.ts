@@ -155,8 +155,9 @@ export class MallOrder extends DocumentTask {
   /** A chosen goods is a line at once, of one piece: the popup only changes it. */
   protected override picked(goods: GoodsLine): LineOperation {
     const { price } = goods
-    const added = { hasUpdate: true, hasRefund: false, oldPrice: price, avgPrice: price, count: 1, realAmount: price }
-    const item = { ...goods, ...added }
+    const worth = { oldPrice: price, avgPrice: price, count: 1, realAmount: price }
+    // the catalogue doesn't know whether it has been stocked: what is added here is
+    const item = { ...goods, ...worth, hasUpdate: true, hasRefund: false, hasStockUp: undefined }
     this.editGood(-1, item)
     return { item, type: 'add', index: this.tableData.length - 1 }
   }
