@@ -81,8 +81,8 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await card.click()
   await steps.button('编辑').click()
   await field('规格').fill('500ml')
-  // its price is adjusted meanwhile: the save doesn't take that back unseen
-  const adjusted = { content: { formData: { price: 6.5 } } }
+  // a document has adjusted its price meanwhile, and a colleague its remark: the save takes neither back unseen
+  const adjusted = { content: { formData: { price: 6.5, spare4: '冷藏' } } }
   await office('on', { method: 'GET', path: '/update', merge: true, times: 3, reply: adjusted })
   await steps.button('保存信息').last().click()
   await expect(steps.text(/内容在上次保存后有变动/)).toBeVisible()

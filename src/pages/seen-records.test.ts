@@ -21,6 +21,44 @@ const goods = async (id: string, changed: Fields) => {
 const label = JSON.stringify([{ type: 'unit', title: '单位', x: 9, y: 9 }])
 const store = [{ merchantId: '112', merchantName: '解放路店' }]
 
+test('a price that a document has changed stays when a record that was open meanwhile is saved', async () => {
+  const page = new GoodsEdit(openScreen('/pages/x/add', { id: '1001' }))
+  await page.getData()
+  const address = 'goods/goods/1001/update'
+  const read = async () => (await $http.get<{ formData: Fields }>(address)).content!.formData
+  await desk.order('on', {
+    method: 'GET',
+    path: address,
+    merge: true,
+    reply: { content: { formData: { vipPrice: 4.9 } } },
+  })
+  page.set({ spare4: '新备注' })
+  await page.saveGoods()
+  expect([overlay.toast, await read()]).toMatchObject(['保存成功', { vipPrice: 4.9, spare4: '新备注' }])
+})
+
+test('what can only be read goes out as it is with its key, and what follows on a choice goes with that choice', async () => {
+  /** What is sent where a colleague has changed this since the record was opened. */
+  const sent = async (page: RecordEdit<object>, id: string, formData: Fields, ...answers: Promise<unknown>[]) => {
+    await page.getData()
+    page.set({ name: '新名称' })
+    await desk.order('on', { method: 'GET', path: `${id}/update`, merge: true, reply: { content: { formData } } })
+    await Promise.all([page.saveGoods(), ...answers])
+    return (await desk.requests(`${id}/update`)).find(({ method }) => method === 'PUT')?.body
+  }
+  const screen = (id: string) => openScreen('/pages/x/add', { id })
+  const stopped = { state: { key: 'DISABLED', text: '禁用' } }
+  expect(await sent(new GroupEdit(screen('1022')), '1022', stopped)).toMatchObject({
+    state: 'DISABLED',
+    stateText: '禁用',
+  })
+  const monthly = { balanceMode: 'MONTH', settlePeriod: 30 }
+  const weekly = { balanceMode: 'WEEK', settlePeriod: 7 }
+  const reply = { content: { formData: weekly } }
+  await desk.order('on', { method: 'GET', path: '5003/update', merge: true, reply })
+  expect(await sent(new CustomerEdit(screen('5003')), '5003', monthly, say(true))).toMatchObject(weekly)
+})
+
 type Changed = Fields | Promise<Fields>
 test.each<[what: string, new (screen: Screen) => RecordEdit<object>, id: string, () => Changed, () => Changed]>([
   ['a picture', GoodsEdit, '1001', () => ({ shelfFace: 9 }), () => ({ img: 'new.png' })],

@@ -219,13 +219,31 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** What is shown while it is sent. */
   protected readonly sendingText: string = '加载中...'
 
-  /** Which of these users fill in. The others may change by themselves. */
-  private filledIn(fields: readonly string[]): string[] {
+  /**
+   * Which of these fields users fill in, and which can only be read, such as prices that documents change. The others may change
+   * by themselves.
+   */
+  private parted(fields: readonly string[]): [filledIn: string[], readOnly: string[]] {
+    const { rows } = this
+    // what a choice of his has closed goes with that choice
+    const unchosen = Object.assign(Object.create(toRaw(this)), { form: {} })
+    const closed = rows.filter(({ enabled }) => enabled && !enabled(this as never) && !enabled(unchosen as never))
     const besides = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.own))
     // a row may show a part of its field only
-    const rows = [...this.rows.map(({ field }) => field.split('.')[0]!), ...besides].map(field => ({ field }))
-    return fields.filter(field => rowFor(rows, field))
+    const open = rows.filter(row => !closed.includes(row)).map(({ field }) => field.split('.')[0]!)
+    const openRows = [...open, ...besides].map(field => ({ field }))
+    const filledIn = fields.filter(field => rowFor(openRows, field))
+    return [filledIn, fields.filter(field => !filledIn.includes(field) && rowFor(closed, field))]
   }
+  /** What he can't change goes out as it is by now. What his own choices have decided stays. */
+  private refresh(readOnly: readonly string[], { form, said }: this): void {
+    const own = this.said
+    const fields = readOnly.filter(field => own[field] === this.known[0]?.[field] && own[field] !== said[field])
+    const from = (fresh: object) => Object.fromEntries(fields.map(field => [field, fresh[field as never]]))
+    Object.assign(this.form, from(form))
+    this.known = this.known.map(one => ({ ...one, ...from(said) }))
+  }
+
   /** Looks a stored record up before it is sent: nobody writes over what he hasn't seen. */
   private async lookFirst(): Promise<boolean> {
     if (this.isNew) return true
@@ -240,14 +258,17 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     }
     other.take(content)
     const now = other.said
-    const fields = this.filledIn(Object.keys({ ...this.said, ...now }))
-    if (!isOvertaken(fields, now, [...this.known, this.said])) return true
-    const goesOn = await askToGoOn(CHANGED)
+    const [fields, readOnly] = this.parted(Object.keys({ ...this.said, ...now }))
+    const overtaken = isOvertaken(fields, now, [...this.known, this.said])
+    if (overtaken && !(await askToGoOn(CHANGED))) {
+      this.putAside()
+      return false
+    }
+    this.refresh(readOnly, other)
     // what nobody fills in may go on changing by itself
     const seen = Object.fromEntries(fields.map(field => [field, now[field]]))
-    if (goesOn) this.known = [...this.known, { ...this.said, ...seen }]
-    else this.putAside()
-    return goesOn
+    if (overtaken) this.known = [...this.known, { ...this.said, ...seen }]
+    return true
   }
 
   /** Sends the record. What was entered stays on the screen until the server has taken it. */

@@ -1,4 +1,5 @@
 import { byStatus } from '@/common/http'
+import { sameId } from '@/common/ids'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
@@ -63,9 +64,13 @@ export default class DeductionRateChange extends PriceAdjustment {
         field: 'supplierName',
         must: true,
         enabled: ({ form }) => !form.no,
-        async pick() {
+        async pick({ form, tableData }) {
           const supplier = await open(SelectSupplier, { types: '' })
-          return supplier && { header: { supplierId: supplier.id, supplierName: supplier.name } }
+          if (!supplier) return undefined
+          const header = { supplierId: supplier.id, supplierName: supplier.name }
+          // the lines are the former one's goods
+          if (!form.supplierId || sameId(supplier.id, form.supplierId)) return { header }
+          return { header, ask: tableData.length > 0 && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
         },
       },
     ]
@@ -75,7 +80,7 @@ export default class DeductionRateChange extends PriceAdjustment {
     const { updateGoods } = this.form
     super.initFormTable()
     this.form.updateGoods = updateGoods
-    this.undated = !this.form.effectiveTime
+    this.undated = this.form.effectiveMode !== 'DELAYED' || !this.form.effectiveTime
   }
 
   /** Rates are looked up alike, whomever they are for. */

@@ -1,5 +1,5 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { amountFormat, HIDDEN, toNumber } from '@/common/number-format'
+import { amountFormat, HIDDEN, toNumber, wholePrice } from '@/common/number-format'
 import { hidesPrice, type PriceKind } from '@/common/session'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import { deliveryModes } from '@/rules/delivery-mode'
@@ -44,11 +44,15 @@ const amount = (label: string, field: string, kind: PriceKind | null = null): Fa
   label,
   text: row => amountFormat(row[field], kind),
 })
+const price = (label: string, field: string, kind: PriceKind | null = null): Fact => ({
+  label,
+  text: row => wholePrice(row[field], kind),
+})
 const flag = (label: string, field: string): Fact => ({ label, holds: row => row[field] === true })
 const flags = (labels: Record<string, string>) => Object.entries(labels).map(([field, label]) => flag(label, field))
 /** A price of three levels; what the first one's field ends in differs. */
 const levels = (label: string, field: string, kind?: PriceKind, first = '1') =>
-  [first, '2', '3'].map((level, at) => amount(`${label}${at + 1}`, field + level, kind))
+  [first, '2', '3'].map((level, at) => price(`${label}${at + 1}`, field + level, kind))
 const both = (label: string, first: string, second: string, between: string): Fact => ({
   label,
   text: row => `${row[first] ?? ''}${between}${row[second] ?? ''}`,
@@ -78,10 +82,10 @@ const settings: readonly Section[] = [
         label: '配送模式',
         text: row => modes.find(({ value }) => value === toNumber(row.deliveryMode))?.text,
       },
-      amount('进货价', 'purchasePrice', 'PURCHASE_PRICE'),
-      amount('零售价', 'price'),
-      amount('最低售价', 'lowestPrice'),
-      amount('商城价', 'wxPrice'),
+      price('进货价', 'purchasePrice', 'PURCHASE_PRICE'),
+      price('零售价', 'price'),
+      price('最低售价', 'lowestPrice'),
+      price('商城价', 'wxPrice'),
       ...levels('会员价', 'vipPrice', undefined, ''),
       ...levels('阶梯价', 'ladderPrice'),
       ...levels('配送价', 'deliveryPrice', 'DELIVERY_PRICE'),
@@ -125,7 +129,7 @@ const purchases: readonly Section[] = Object.entries({
 }).map(([which, title]) => ({
   title,
   facts: [
-    amount('采购进价', `${which}PurchaseCostPrice`, 'PURCHASE_PRICE'),
+    price('采购进价', `${which}PurchaseCostPrice`, 'PURCHASE_PRICE'),
     amount('采购数量', `${which}PurchaseCount`),
     {
       label: '采购日期',
@@ -143,7 +147,7 @@ export const views: readonly View[] = [
     text: '机构属性',
     path: 'goods/goods/getGoodsDetail',
     filters: ['orgId'],
-    leads: amount('零售价', 'price'),
+    leads: price('零售价', 'price'),
     sections: settings,
   },
   {
@@ -188,7 +192,7 @@ export const views: readonly View[] = [
           // delivery prices start from the average cost, which would betray them
           {
             label: '成本均价',
-            text: ({ cost }) => (hidesPrice('DELIVERY_PRICE') ? HIDDEN : amountFormat(cost, 'COST_PRICE')),
+            text: ({ cost }) => (hidesPrice('DELIVERY_PRICE') ? HIDDEN : wholePrice(cost, 'COST_PRICE')),
           },
           amount('库存金额', 'amount', 'COST_PRICE'),
           amount('库存金额（未税）', 'noTaxAmount', 'COST_PRICE'),

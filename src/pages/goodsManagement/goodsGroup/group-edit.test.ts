@@ -48,6 +48,9 @@ test('a group whose goods have prices of their own is made, and keeps its ladder
   }
   expect(await told()).toBe('请输入集合编号')
   page.set({ no: 'JH900', name: '春节饼干' })
+  page.type('ladderCount1', '3')
+  await Promise.all([pickType(page), answer(SelectCustomer, { key: 'LADDER', text: '统一阶梯价格' })])
+  expect(page.form).toMatchObject({ typeText: '统一阶梯价格', ladderCount1: '3' })
   await Promise.all([pickType(page), answer(SelectCustomer, { key: 'SINGLE_LADDER', text: '独立阶梯价格' })])
   expect(await told()).toBe('请选择该商品适用的门店分组')
   page.tickGroup('1')

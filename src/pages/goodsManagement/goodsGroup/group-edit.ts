@@ -113,6 +113,8 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   // ---- choices ----
 
   async changeType({ key, text }: Option): Promise<Partial<GroupForm> | undefined> {
+    // until a type is chosen, the levels are those of the first one
+    if (key === (this.form.type || 'LADDER')) return { type: key, typeText: text }
     const question = '切换集合类型将清空集合档案明细,是否继续?'
     if (this.tableData.length > 0 && !(await ask(question, { danger: true }))) return undefined
     const none = ([1, 2, 3] as const).flatMap(at => [

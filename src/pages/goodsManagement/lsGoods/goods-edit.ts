@@ -9,7 +9,7 @@ import {
   settled,
   tellFailure,
 } from '@/common/http'
-import { idKey } from '@/common/ids'
+import { idKey, isId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf } from '@/common/voucher'
@@ -58,7 +58,6 @@ interface CloudGoods {
   brand?: string
 }
 
-const isNobody = (id: unknown) => !id || id === '0'
 const placesOf = (codes: readonly { at: number }[]) => codes.map(({ at }) => at + 1).join()
 
 /** The form of a goods' record. Prices and rates are typed while the goods is made; later on documents change them. */
@@ -199,7 +198,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     await this.cloudMethod()
   }
   async cloudMethod(): Promise<void> {
-    const keyword = this.searchCloundCode
+    const keyword = this.searchCloundCode.trim()
+    if (!keyword) return
     const reply = await reading('加载中', () => $http.get<CloudGoods>('goods/goods/searchGoodsClouds', { keyword }))
     if (!reply || !isDone(reply)) return
     if (!reply.content?.barcode) {
@@ -273,7 +273,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * The fields that the type and the kind of supplier have taken over, and what was entered there. Where nothing was, the record
    * knows it: its price may be another one by the time that kept work is taken up.
    */
-  private covered: readonly (readonly [field: string, entered?: unknown])[] = []
+  protected covered: readonly (readonly [field: string, entered?: unknown])[] = []
   /** With which of them such a field was entered: with these it stays so. */
   private enteredWith: Readonly<Record<string, string>> = {}
 
@@ -421,7 +421,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     if (!this.isChangePrice && this.settings.goodsValidPrice && toNumber(purchasePrice) > toNumber(price)) {
       return ['零售价不能小于进货价', 'price']
     }
-    if (goodsType !== 'COMBINATION' && isNobody(supplierId)) return ['请选择供应商', 'supplierName']
+    if (goodsType !== 'COMBINATION' && !isId(supplierId)) return ['请选择供应商', 'supplierName']
     return undefined
   }
 
@@ -436,7 +436,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private async agreesToSupplier(): Promise<boolean> {
     const { id: goodsId, supplierId, sellWay } = this.form
     const { oldGoods } = this
-    const lost = !this.isNew && isNobody(supplierId) && !isNobody(oldGoods.supplierId)
+    const lost = !this.isNew && !isId(supplierId) && isId(oldGoods.supplierId)
     if (!lost || sellWay !== oldGoods.sellWay) return true
     const address = 'goods/getGoodsMerchantOtherSuppliers'
     const others = await reading('加载中', () => read<OtherSupplier[]>(address, { goodsId }, byStatus, []))

@@ -1,4 +1,5 @@
 import { $http, bySuccess, isDone, type Parameters, type ResponseEnvelope, settled, tellFailure } from '@/common/http'
+import { isId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
@@ -7,7 +8,7 @@ import { toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import type { RecordReply, Refusal } from '@/records/record-edit'
 import { checkDigit, checkEAN13 } from '@/rules/barcodes'
-import { pricesFromPurchase } from '@/rules/goods-prices'
+import { type PriceField, pricesFromPurchase, pricesFromRetail, unset } from '@/rules/goods-prices'
 import { barcodeField } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
 import type { GoodsRecord } from '../lsGoods/goods-record'
@@ -54,7 +55,12 @@ export class ApplicationGoods extends GoodsEdit {
     const { name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
     Object.assign(form, { name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price })
     const { supplierId, supplierName, pointVal } = application
-    Object.assign(form, { applyGoodsId: id, supplierId, supplierName: supplierId && supplierName, pointVal })
+    Object.assign(form, {
+      applyGoodsId: id,
+      supplierId,
+      supplierName: isId(supplierId) ? supplierName : '',
+      pointVal,
+    })
     if (goodsType) Object.assign(form, { goodsType, goodTypeName: textOf(this.options.goodsType, goodsType) })
     // a type that is chosen by mistake leads back to the one that was asked for
     this.oldGoods.goodsType = form.goodsType
@@ -143,8 +149,15 @@ export class ApplicationGoods extends GoodsEdit {
     if (now !== this.application) this.unconfirmed = false
     return !decided
   }
+  /** Whoever has only looked through what was asked for has left no price: those that are missing follow all the same. */
   protected override body(): Parameters {
-    return { ...super.body(), ...(this.codes.length === 0 && { code: '' }) }
+    const { form, settings, covered } = this
+    const bought = toNumber(form.purchasePrice) > 0 ? pricesFromPurchase(form, settings, true) : {}
+    // the mall's price follows a retail price that has only followed itself
+    const filled = { ...bought, ...pricesFromRetail({ ...form, ...bought }, settings) }
+    const isMissing = (field: string) => unset(form[field as PriceField]) && !covered.some(([other]) => other === field)
+    const missing = Object.fromEntries(Object.entries(filled).filter(([field]) => isMissing(field)))
+    return { ...super.body(), ...missing, ...(this.codes.length === 0 && { code: '' }) }
   }
   protected override async accepted(reply: ResponseEnvelope): Promise<void> {
     await super.accepted(reply)

@@ -167,6 +167,28 @@ test('a goods is made from its application, within the rules of its own form', a
   expect(after.list.rows.find(row => row.name === name)?.checkState).toMatchObject({ key: 'SUCCESS' })
 })
 
+test('who only looks an applied-for goods through sells it for nothing to nobody', async () => {
+  await (await list()).press('处理', '海苔肉松卷')
+  const page = await goodsForm()
+  page.enter(row(page, 'vipPrice3') as never, '0')
+  const reply = { status: 5000, message: '系统繁忙' }
+  await desk.order('on', { method: 'POST', path: 'goods/goods/create', times: 2, reply })
+  await page.saveGoods()
+  page.settings = { ...page.settings, goodsValidPrice: false }
+  page.set({ price: '' })
+  await page.saveGoods()
+  // what a supplier in the store sells is delivered by nobody
+  page.set({ price: 6.5, ...page.goodsTypeChange({ sellWay: 'JOINT_VENTURE' }) })
+  await page.saveGoods()
+  const made = (await desk.requests('goods/goods/create')).filter(({ method }) => method === 'POST')
+  const prices = ['price', 'wxPrice', 'vipPrice', 'vipPrice3', 'wholesalePrice1', 'deliveryPrice1']
+  expect(made.map(({ body }) => prices.map(field => body[field]))).toEqual([
+    [6.5, 6.5, 5.12, '0', 4.6, 4.2],
+    [5.4, 5.4, 5.12, '0', 4.6, 4.2],
+    [6.5, 6.5, 6.5, '0', 6.5, undefined],
+  ])
+})
+
 test('a wrong type that is put right leaves an applied-for goods as it was', async () => {
   const address = 'goods/applyGoods/6001/update'
   const { content } = await $http.get<{ formData: Application }>(address)
@@ -331,6 +353,23 @@ test('what was entered of a supplier outlives the app, until its user gives it u
   expect(kept.shown).toEqual(['6222020200112233445', '城北', true])
   await Promise.all([kept.page.goBack(), say(true), kept.handling])
   expect((await again()).shown).toEqual([undefined, undefined, false])
+})
+
+test('the supplier that was made for an application is not that of another one that it asks for by now', async () => {
+  const { press, find } = await list()
+  const handling = press('处理', '冻干草莓')
+  const made = await supplierForm()
+  made.set({ areaId: '601' })
+  await made.saveGoods()
+  await handling
+  await (await goodsForm()).goBack()
+
+  const address = `goods/applyGoods/${find('冻干草莓').id}/update`
+  const { content } = await $http.get<{ formData: Application }>(address)
+  const asked = { ...content?.formData, supplierName: '山里红果园', goodsType: 'NORMAL', supplierType: 'NORMAL' }
+  await $http.putJSON(address, asked)
+  void press('处理', '冻干草莓')
+  expect((await supplierForm()).form).toMatchObject({ name: '山里红果园' })
 })
 
 test('a supplier that gets another name after a lost save is not made a second time', async () => {

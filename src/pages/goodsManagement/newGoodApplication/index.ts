@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import { amountFormat, money } from '@/common/number-format'
+import { whole, wholePrice } from '@/common/number-format'
 import { type DocumentRow, keyOf } from '@/common/voucher'
 import type { ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
@@ -50,8 +50,7 @@ export default {
     {
       label: '类别',
       whole: true,
-      text: row =>
-        `${row.categoryName ?? ''}　${amountFormat(row.purchasePrice, 'PURCHASE_PRICE')}/${money(row.price)}`,
+      text: row => `${row.categoryName ?? ''}　${wholePrice(row.purchasePrice, 'PURCHASE_PRICE')}/${whole(row.price)}`,
     },
     { label: '驳回原因', text: row => row.rejectReason, whole: true, shown: inState('FAIL') },
     { label: '制单', text: row => `${row.operatorName ?? ''} / ${row.createAt ?? ''}` },

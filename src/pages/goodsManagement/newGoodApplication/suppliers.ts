@@ -54,6 +54,8 @@ interface AskedSupplier {
   name?: string
   /** What was entered of it and no save has taken. */
   typed?: Partial<SupplierForm>
+  /** Whom the application asked for then: asked for another one, it says nothing any more. */
+  asked?: string
 }
 const KEY = 'applicationSuppliers'
 const place = ({ id }: Application) => `${currentOwner()}/${id}`
@@ -73,12 +75,14 @@ export const askedSuppliers = {
     const entry = entryOf(application)
     const kept = await masked('加载中', () => keptTexts.read(entry)).catch(() => undefined)
     if (kept) found.set(entry, parseJson<AskedSupplier>(kept.get(entry)) ?? earlier()?.[place(application)] ?? {})
+    const { asked = application.supplierName } = this.of(application)
+    if (asked !== application.supplierName) this.drop(application)
     return this.of(application)
   },
   of: (application: Application): AskedSupplier => found.get(entryOf(application)) ?? {},
   keep(application: Application, changed: AskedSupplier): void {
     const entry = entryOf(application)
-    const now = { ...this.of(application), ...changed }
+    const now = { ...this.of(application), ...changed, asked: application.supplierName }
     found.set(entry, now)
     void keptTexts.write([[entry, JSON.stringify(now)]]).catch(() => {})
   },

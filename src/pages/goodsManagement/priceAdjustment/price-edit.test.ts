@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
 import type { ExceptionDetails, GoodsLine, VoucherHeader } from '@/common/voucher'
@@ -352,7 +353,8 @@ test('deduction rates: organisations without a date, their codes find the lines,
   expect([page.state, page.hidesPicker]).toEqual(['2', true])
   const saved = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   expect(saved.figures.filter(({ typed }) => typed)).toEqual([])
-  // those that are to count later after all can still get their date
+  // those that are to count later after all can still get their date, whatever day they were saved with
+  await desk.order('on', { path: '/update', merge: true, reply: { content: { voucher: { effectiveTime: today() } } } })
   const later = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange', { id: page.selectId })
   await later.init()
   await later.apply({ header: { effectiveMode: 'DELAYED' } })
@@ -362,11 +364,42 @@ test('deduction rates: organisations without a date, their codes find the lines,
   expect((await lookUp(page.voucherType)).pointVal).toBe(150)
 })
 
+test('who can only read a document reads all of its rates, and changes none', async () => {
+  const page = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange')
+  await page.init()
+  const choose = (id: string) =>
+    page.selectDkRow(page.headerRows.find(({ label }) => label === '供应商')!).then(() => page.form.supplierId === id)
+  await Promise.all([choose('2001'), answer(SelectSupplier, { id: '2001', name: '云岭' })])
+  page.goAdd()
+  await typeInto(await priced(page), 'vipPointVal3', '33', 'enter')
+  // another supplier has other goods
+  const [, , question] = await Promise.all([
+    choose('2002'),
+    answer(SelectSupplier, { id: '2002', name: '粮油' }),
+    say(false),
+  ])
+  expect([question, page.form.supplierId]).toEqual(['切换供应商会清空单据明细，是否确认切换?', '2001'])
+  await page.saveOrder('NOAUDIT')
+
+  const reader = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange', {
+    id: page.selectId,
+    show: '1',
+  })
+  await reader.init()
+  const { tableData } = reader
+  void reader.operateGoods({ item: tableData[0]!, type: 'edit', index: 0 })
+  const popup = (await shown(ControlGood)).props.popup as PricePopup
+  const rate = popup.figures.find(({ key }) => key === 'vipPointVal3')
+  expect([rate?.show(popup.goodMsg.vipPointVal3), rate?.typed]).toEqual(['33', false])
+  expect(await popup.changeValue('enter')).toBeDefined()
+  expect([reader.tableData, reader.state]).toEqual([tableData, '3'])
+})
+
 test('costs, and what a price earns, stay hidden from whom they are; the price itself does not', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page)
   const shown = () => [popup.choices().map(({ text }) => text), popup.figures[0]?.note, popup.figures[0]?.show(5)]
-  expect(shown()).toEqual([['4.28', '4.20', '4.14'], '（23%）', '5.00'])
+  expect(shown()).toEqual([['4.28', '4.20', '4.137'], '（23%）', '5.00'])
   storage.setJson('info', { ...userInfo(), excludePrices: ['COST_PRICE', 'PURCHASE_PRICE'] })
   expect(shown()).toEqual([['--', '--', '--'], '（--）', '5.00'])
 
@@ -433,6 +466,11 @@ test('collections: chosen ones are changed by level, their own goods one by one,
   const { edited, group } = (await answer(SortIndex)) as { edited: (details: GoodsLine[]) => void; group: LadderGroup }
   edited(group.details!.map(goods => ({ ...goods, ladderPrice1: '7' })))
   expect((other.tableData[0] as LadderGroup).details?.[2]?.ladderPrice1).toBe('7')
+  // whoever approves them sees them, too
+  other.show = true
+  void other.lineButton(other.tableData[0]!)?.run()
+  expect(await answer(SortIndex)).not.toHaveProperty('edited')
+  other.show = false
   const ladder = { value: 'LADDER', text: '统一阶梯价格' }
   await Promise.all([other.selectDkRow(type), answer(SelectCustomer, ladder), say(true)])
   expect(other.tableData).toEqual([])

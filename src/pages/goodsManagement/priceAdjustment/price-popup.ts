@@ -1,4 +1,4 @@
-import { amountFormat, HIDDEN, toNumber, whole } from '@/common/number-format'
+import { HIDDEN, toNumber, whole, wholePrice } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf, type VoucherHeader, type VoucherSettings } from '@/common/voucher'
 import {
@@ -20,6 +20,8 @@ export interface PriceOwner extends LineOwner {
   capped: readonly Adjusted[]
   /** Whether a price's margin stands beside it; else by how much it lies above the cost. */
   showsMargin: boolean
+  /** Whether its lines can only be read. */
+  readonly readonly?: boolean
 }
 
 /** A figure of the popup, drawn anew with every key. */
@@ -110,7 +112,8 @@ export class PricePopup extends LinePopup<PriceOwner> {
     this.settle()
   }
   protected fields(): PopupField[] {
-    return this.page.popupRows.map(row => row(this))
+    const rows = this.page.popupRows.map(row => row(this))
+    return this.page.readonly ? rows.map(row => ({ ...row, typed: false })) : rows
   }
 
   protected override recompute(_changed: LineField): void {
@@ -141,9 +144,9 @@ export class PricePopup extends LinePopup<PriceOwner> {
   override choices(): PopupChoice[] {
     const { newPurchasePrice, goodsPurchasePrice, stockCost } = this.goodMsg
     return [
-      { label: '末次进价', text: amountFormat(newPurchasePrice, 'PURCHASE_PRICE') },
-      { label: '档案进价', text: amountFormat(goodsPurchasePrice, 'PURCHASE_PRICE') },
-      { label: '成本均价', text: amountFormat(stockCost, 'COST_PRICE') },
+      { label: '末次进价', text: wholePrice(newPurchasePrice, 'PURCHASE_PRICE') },
+      { label: '档案进价', text: wholePrice(goodsPurchasePrice, 'PURCHASE_PRICE') },
+      { label: '成本均价', text: wholePrice(stockCost, 'COST_PRICE') },
     ]
   }
 }

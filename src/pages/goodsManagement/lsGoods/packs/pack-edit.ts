@@ -159,7 +159,7 @@ export class PackageEdit extends PackEdit {
   /** What a package holds, said in both units: 12瓶/箱. */
   private get spec(): Partial<BigPackGoods> {
     const { ratio, unit } = this.form
-    return ratio && unit ? { goodsSpec: `${ratio}${this.small.unit ?? ''}/${unit}` } : {}
+    return ratio && unit ? { goodsSpec: `${toNumber(ratio)}${this.small.unit ?? ''}/${unit}` } : {}
   }
   changeUnit(): void {
     const { unit } = this.form
@@ -185,6 +185,13 @@ export class PackageEdit extends PackEdit {
     const { deliveryPrice1, deliveryPrice2, deliveryPrice3 } = prices
     const delivery = { deliveryBigPrice1: deliveryPrice1, deliveryBigPrice2: deliveryPrice2 }
     this.set({ ...prices, ...delivery, deliveryBigPrice3: deliveryPrice3 })
+  }
+  /** A new package's delivery prices go out under both of their names as the user has left them. */
+  protected override body(): Parameters {
+    const body = super.body()
+    if (this.isChangePrice) return body
+    const twice = ['1', '2', '3'].filter(at => `deliveryBigPrice${at}` in body)
+    return { ...body, ...Object.fromEntries(twice.map(at => [`deliveryBigPrice${at}`, body[`deliveryPrice${at}`]])) }
   }
   protected warn(text: string): void {
     toast(text, 3000)
@@ -228,7 +235,8 @@ export class PackageEdit extends PackEdit {
     // nothing of the package that was begun goes over to the goods
     this.form = { hasSale, ladderPriceContent } as typeof this.form
     this.codeList = bigCodes.map(({ code }) => code)
-    this.set({ ...goods, ratio: toNumber(goods.ratio) > 1 ? goods.ratio : ratio, isBind: true })
+    const known = { ratio: toNumber(goods.ratio) > 1 ? goods.ratio : ratio, hasSale: goods.hasSale ?? hasSale }
+    this.set({ ...goods, ...known, isBind: true })
   }
 
   // ---- saving ----

@@ -1,5 +1,5 @@
 import { $http, bySuccess, contentOf, reading } from '@/common/http'
-import { amountFormat } from '@/common/number-format'
+import { wholePrice } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
@@ -17,7 +17,7 @@ const MOST = 5
 const price = (label: string, key: string, kind: PriceKind | null = null): CardRow => ({
   label,
   half: true,
-  text: row => amountFormat(row[key], kind),
+  text: row => wholePrice(row[key], kind),
 })
 const half = (label: string, key: string): CardRow => ({ ...field(label, key), half: true })
 

@@ -15,7 +15,7 @@ export const pricesOf = (small: Prices, ratio: Numeric, fields: readonly PriceFi
   Object.fromEntries(
     fields
       .filter(field => toNumber(small[field]) !== 0)
-      .map(field => [field, fixed($calculate.cheng(small[field], ratio), 2)]),
+      .map(field => [field, fixed($calculate.cheng(small[field], ratio), 4)]),
   )
 
 const filled = (prices: Prices, from: PriceField, fields: readonly PriceField[]): Prices =>

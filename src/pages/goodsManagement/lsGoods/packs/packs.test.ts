@@ -74,6 +74,7 @@ test('a new package takes name, specification and prices from its small goods, a
   page.initBigPice()
   const delivery = Number((Number(deliveryPrice1) * 3).toFixed(2))
   expect(page.form).toMatchObject({ price: 9.9, deliveryPrice1: delivery, deliveryBigPrice1: delivery })
+  await type(page, 'deliveryPrice1', '20')
   expect(Number(price)).toBeGreaterThan(0)
 
   await page.reSetCode()
@@ -83,6 +84,7 @@ test('a new package takes name, specification and prices from its small goods, a
   const codes = JSON.stringify(page.codeList)
   expect(second).toBeUndefined()
   expect(body).toMatchObject({ smallGoodsId: COOKIE, code: codes, bigCodes: codes, ladderPriceContent: {} })
+  expect([body.deliveryPrice1, body.deliveryBigPrice1]).toEqual(['20', '20'])
   expect('bigType' in body).toBe(false)
   expect(await find(page.codeList[0]!)).toMatchObject([{ unit: '箱', ratio: 3, salePrice: 9.9 }])
 

@@ -132,13 +132,16 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     this.tableData = this.tableData.map((group: LadderGroup) => ({ ...group, details: change(group.details ?? []) }))
   }
 
-  /** Goods that have prices of their own are priced one by one. */
+  /** Goods that have prices of their own are priced one by one, and shown to whoever is to approve them. */
   override lineButton(line: LadderGroup) {
     if (this.type.grants !== 'own') return undefined
     const index = this.tableData.indexOf(line)
     const edited = (details: readonly GoodsLine[]) =>
       this.editGood(index, { ...this.tableData[index], details } as LadderGroup)
-    return { text: '编辑', run: () => open(SortIndex, { group: line, levels: this.shownLevels, edited }) }
+    const shown = { group: line, levels: this.shownLevels }
+    return this.readonly
+      ? { text: '查看', run: () => open(SortIndex, shown) }
+      : { text: '编辑', run: () => open(SortIndex, { ...shown, edited }) }
   }
 
   /** A goods that was looked up opens the collection that has it. */

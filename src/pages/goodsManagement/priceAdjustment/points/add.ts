@@ -16,8 +16,4 @@ export default class PointsAdjust extends PriceAdjustment {
     changed('现兑换积分3（ ', 'vipPoint3'),
   ]
   protected readonly cardRows = memberPrices
-
-  override pickerScope() {
-    return { ...super.pickerScope(), orgId: this.chosen[0]?.id }
-  }
 }
