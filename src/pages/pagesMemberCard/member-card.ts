@@ -2,8 +2,8 @@ import type { DateValue } from '@/common/date-helper'
 import {
   $http,
   by200,
+  byContent,
   isDone,
-  isRefused,
   type Parameters,
   type ResponseEnvelope,
   settled,
@@ -58,8 +58,8 @@ export interface PayType {
  * refusal is told; of one that was lost the user knows.
  */
 export async function lookUp<T>(path: string, query: Parameters = {}): Promise<ResponseEnvelope<T> | undefined> {
-  const reply = await settled(by200($http.get<T>(path, query)))
-  if (!reply || isDone(reply) || (reply.content != null && !isRefused(reply))) return reply
+  const reply = await settled(byContent(by200($http.get<T>(path, query))))
+  if (!reply || isDone(reply)) return reply
   tellFailure(reply, '查询失败')
   return undefined
 }

@@ -104,6 +104,11 @@ test('without an answer the coupon is looked up before anything is sent again', 
   expect([page.coupon?.state, overlay.toast]).toEqual(['NOUSE', '优惠券660008核销没有收到结果，请查看核销状态'])
   // it can be tried again
   expect(page.form.values.orderNo).toBe('XS2')
+  // until the server turns out to have been slow
+  await desk.order('on', { path: 'getScanCouponRecord', merge: true, reply: { content: { state: 'USED' } } })
+  await page.lookUp()
+  expect(page.form.values.orderNo).toBe('')
+  page.form.values.orderNo = 'XS3'
 
   await page.lookUp('660001')
   await desk.order('on', { path: 'writeOffCoupon', refuse: true })

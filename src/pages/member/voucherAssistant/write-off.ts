@@ -105,9 +105,9 @@ export class WriteOff extends Behaviour {
    */
   private forgetUnanswered(): void {
     const { unanswered, coupon } = this
-    if (!unanswered || !coupon) return
+    if (!unanswered || !coupon || (sameId(coupon.id, unanswered.id) && this.mayWriteOff)) return
     this.unanswered = undefined
-    if (!sameId(coupon.id, unanswered.id) || !this.mayWriteOff) this.forget(unanswered.purchase)
+    this.forget(unanswered.purchase)
   }
   /** Empties the fields that still hold what was sent. What has been typed since is for the next coupon. */
   private forget(purchase: Partial<SearchValues>): void {

@@ -161,6 +161,10 @@ describe('opening a card', () => {
     await office.order('on', { path: 'fetchByPhone', delay: 50 })
     await Promise.all(['13800000001', FREE].map(phone => type(page, '手机号', phone)))
     expect(page.form).toMatchObject({ name: '王丽', gender: '男', birthday: '', idCard: '' })
+    // who opened his first card without a name
+    await office.order('on', { path: 'fetchByPhone', reply: { content: { member: { name: '' } } }, merge: true })
+    await type(page, '手机号', '13800000001')
+    expect(page.form).toMatchObject({ name: '王丽', birthday: '1952-03-08' })
 
     storage.setJson('info', { ...userInfo(), xjlEnable: true })
     await type(page, '手机号', '13800000006')

@@ -182,9 +182,9 @@ export class OpenCard extends RecordEdit<NewCard> {
     if (!member) return
     const { name = '', gender, birthday = '', cardNo: idCard = '' } = member
     const known: Partial<NewCard> = { name, gender: gender?.text ?? before.gender, birthday, idCard }
-    // what has been entered meanwhile stays
+    // what has been entered meanwhile stays, and what the server doesn't know
     const free = (field: string) => this.form[field as keyof NewCard] === before[field as keyof NewCard]
-    this.found = Object.fromEntries(Object.entries(known).filter(([field]) => free(field)))
+    this.found = Object.fromEntries(Object.entries(known).filter(([field, value]) => value && free(field)))
     this.set(this.found)
   }
 

@@ -119,6 +119,12 @@ describe('what is sent', () => {
     })
   })
 
+  test('a card is given back with what lies on it by now', async () => {
+    const desk = await find()
+    await (await begin(await find(), '充减储值', { amount: '50', ...cash })).press()
+    expect((await begin(desk, '退卡')).page.card.remainingAmount).toBe(190)
+  })
+
   test('gifts are changed for a reason', async () => {
     const { page } = await begin(await find(), '充减储值')
     const gift = () => page.operation.rows(page.form).find(({ field }) => field === 'giftAmount')!
@@ -412,6 +418,8 @@ describe('finding a card', () => {
     const desk = new CardDesk(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
     await expect.poll(() => desk.outdated).toBe(true)
     expect([overlay.toast, desk.member]).toEqual(['系统繁忙', undefined])
+    // what comes counts, whatever status stands beside it
+    await office.order('on', { path: 'fetchCardById', merge: true, reply: { status: 1 } })
     await desk.getData()
     expect([desk.outdated, desk.member?.sn]).toEqual([false, WANG])
   })
@@ -422,6 +430,7 @@ test("a card's history comes page by page; figures that can't be read are left o
   const page = new CardHistory(member!)
   await page.choose('startTime', '2000-01-01')
   expect(await office.requests('queryVipDetails')).toEqual([])
+  await office.order('on', { path: 'queryVipDetails', merge: true, reply: { status: 1 } })
   await page.choose('endTime', '2099-12-31')
   const { rows } = page.list
   expect(rows.map(({ columns }) => columns.length)).toEqual([2, 1, 1, 1, 0, 1, 1, 1, 1, 1])

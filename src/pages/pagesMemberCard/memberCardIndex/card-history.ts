@@ -1,4 +1,5 @@
 import { Behaviour } from '@/common/behaviour'
+import { byContent } from '@/common/http'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
@@ -185,6 +186,7 @@ export class CardHistory extends Behaviour {
     const { startTime, endTime } = this
     const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }
     const reply = await requestPage('member/member/queryVipDetails', query, {
+      judged: byContent,
       // beyond the last page a server may repeat that one
       pageIn: ({ totalPage = 0, content }: { totalPage?: number; content?: CardHistoryRecord[] }) =>
         pageNumber > totalPage ? [] : content,

@@ -56,7 +56,7 @@ export interface Operation {
   shown?: (card: MemberCard) => boolean
   /** What its fields begin with. */
   fields?: (card: MemberCard) => Fields
-  /** It replaces what the server holds: it begins with what that is now. */
+  /** It replaces or ends what the server holds: it begins with what that is now. */
   replaces?: boolean
   /** What it takes up again for the same card. A store and a way to pay, which are chosen, hold for other cards too. */
   keeps?: readonly (keyof Fields)[]

@@ -329,6 +329,8 @@ const backCard: Operation = {
   title: '会员退卡',
   icon: 'icontuihuodanhao',
   code: 'backCard',
+  // what is paid back is read off the card, and the rest is lost
+  replaces: true,
   keeps: ['remark'],
   rows: () => [
     store('操作门店'),
