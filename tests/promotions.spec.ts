@@ -121,6 +121,10 @@ test('a special price, and what spending earns: each saved, and opened again as 
 
   await page.getByRole('article').filter({ hasText: '两件八折' }).getByRole('button', { name: '复制' }).click()
   await page.getByLabel('活动名称').fill('两件七五折')
+  // that one holds in all stores, which this user may not choose
+  await button('选择组织机构').click()
+  await sheet('选择组织机构').getByText('人民路店').click()
+  await button('确定').click()
   await page.getByLabel('折', { exact: true }).fill('7.5')
   await button(/下一步/).click()
   await button('保存单据').click()

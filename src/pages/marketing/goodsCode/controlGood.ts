@@ -40,7 +40,9 @@ export class DiscountLine extends LinePopup {
   protected override recompute(changed: LineField): void {
     const { discountRate: rate, oldPrice } = this.goodMsg
     if (changed !== 'discountRate') return
-    this.goodMsg.price = $calculate.cheng(oldPrice, $calculate.chu(rate, 100)).toFixed(2)
+    const price = $calculate.cheng(oldPrice, $calculate.chu(rate, 100))
+    // two decimals, unless they make nothing of it
+    this.goodMsg.price = price.toFixed(price > 0 && price < 0.005 ? 4 : 2)
   }
 
   protected override refusal(): string | undefined {

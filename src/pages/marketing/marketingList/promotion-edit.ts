@@ -112,7 +112,11 @@ export abstract class PromotionEditMixin extends TermsEdit {
   override get known(): string {
     return `${this.title} ${this.form.name || this.number}`
   }
-  /** Of the header of one that has been started by now, only what can still be changed is taken up. */
+  /** What was entered before it was started was meant for other stores or days than it has now. */
+  override goesWith({ issueTime }: VoucherHeader): boolean {
+    return !this.revises || Boolean(issueTime)
+  }
+  /** Of the header of one that has been started, only what can still be changed is taken up. */
   override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { rules, merchants, vipTypeList } = form
     super.takeUp(this.revises ? { rules, merchants, vipTypeList } : form, lines, unconfirmed)
@@ -199,6 +203,9 @@ function copied(record: Parameters, identity: Parameters | undefined): Parameter
     checkTime: '',
     issueTime: '',
     terminateTime: '',
-    ...(over && { startTime: '', endTime: '' }),
+    // the days of a schedule that is over can't be changed
+    ...(over && { startTime: '', endTime: '', scheduleId: '', scheduleName: '' }),
+    // who may not choose all organisations doesn't copy them, but for those of a schedule
+    ...(Number(identity.orgRange) !== 2 && (over || !record.scheduleId) && { hasAllMerchant: false }),
   }
 }

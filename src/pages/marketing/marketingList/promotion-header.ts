@@ -1,5 +1,5 @@
 import { DateHelper, today } from '@/common/date-helper'
-import { $http, byContent, contentOf, type Parameters, reading } from '@/common/http'
+import { $http, byContent, contentOf, type Parameters, reading, tellFailure } from '@/common/http'
 import { userInfo } from '@/common/session'
 import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
@@ -43,22 +43,26 @@ const SelectVip = defineTickPicker(
   }),
 )
 
-/** What a schedule says of the promotions in it: where and when they hold. Without its answer that stays as it is. */
-async function takeSchedule({ id, name }: Schedule): Promise<Change> {
+/** What a schedule says of the promotions in it: where and when they hold. */
+async function takeSchedule({ id, name }: Schedule): Promise<Change | undefined> {
   const reply = await reading('加载中', () =>
     byContent($http.get<{ formData?: Parameters }>(`${SCHEDULES}/${id}/update`)),
   )
   const found = contentOf(reply)?.formData
-  const merchants = (found?.merchants ?? []) as Partial<OrganisationRow>[]
+  if (!found) {
+    tellFailure(reply, '加载失败')
+    return undefined
+  }
+  const merchants = (found.merchants ?? []) as Partial<OrganisationRow>[]
   const day = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')
   return {
     header: {
       scheduleId: id,
       scheduleName: name,
       hasLongTime: false,
-      ...(found && { hasAllMerchant: Boolean(found.hasAll) }),
-      ...(found && !found.hasAll && { merchants: merchants.map(organisationIn) }),
-      ...(found?.startTime ? { startTime: day(found.startTime), endTime: day(found.endTime) } : {}),
+      hasAllMerchant: Boolean(found.hasAll),
+      ...(!found.hasAll && { merchants: merchants.map(organisationIn) }),
+      ...(found.startTime ? { startTime: day(found.startTime), endTime: day(found.endTime) } : {}),
     },
   }
 }

@@ -1,15 +1,18 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
+import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
+import { draftsOf } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
 import { currentScreen, screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectCategory, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { answer, enterLine, openEditor, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
+import { useKeptTexts } from '@/testing/kept-texts'
 import type SpendAndReduce from './PMJ/add'
 import type SpendAndDiscount from './PMZ/add'
 import type SpecialPrices from './PZJTJ/add'
@@ -18,6 +21,7 @@ import type { PromotionEditMixin } from './promotion-edit'
 import { SelectSchedule } from './schedule'
 
 const desk = useDesk()
+useKeptTexts()
 const PROMOTIONS = 'marketing/promotionActivity'
 const BISCUIT = '6901100000027'
 const [specials, biscuits, wholeStore, hundreds, pieces] = ['9001', '9002', '9003', '9004', '9005']
@@ -25,6 +29,7 @@ const [specials, biscuits, wholeStore, hundreds, pieces] = ['9001', '9002', '900
 async function opened<Page extends PromotionEditMixin = DirectDiscount>(kind = 'PZJZK', query = {}): Promise<Page> {
   openScreen('/pages/marketing/marketingList/index')
   const page = await openEditor<Page>(`marketing/marketingList/${kind}`, query)
+  new DraftKeeper(page, currentScreen()!)
   await page.init()
   return page
 }
@@ -193,6 +198,13 @@ test('a copy is a new promotion from the start, or isn’t opened', async () => 
   expect(await stored(biscuits)).toMatchObject({ name: '饼干八五折', state: { key: 'ENABLED' } })
 })
 
+test('a copy isn’t tied to a schedule that is over, nor for more stores than its maker may choose', async () => {
+  const planned = { scheduleId: '650', scheduleName: '春节', endTime: '2024-02-20', hasAllMerchant: true }
+  await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData: planned } } })
+  const page = await opened('PZJZK', { id: biscuits, copy: 'true' })
+  expect([isOpen(page, '活动日期'), page.form.scheduleId, page.form.hasAllMerchant]).toEqual([true, '', false])
+})
+
 test('a started one keeps its name and days; one that was started or stopped meanwhile is not written over', async () => {
   const page = await opened('PZJZK', { id: biscuits, edit: 'true' })
   const open = ['活动名称', '活动日期', '长期有效', '有效时段', '参与机构', '设置规则'].filter(label =>
@@ -215,9 +227,14 @@ test('a started one keeps its name and days; one that was started or stopped mea
   await $http.get(`${PROMOTIONS}/startUsing`, { id: wholeStore })
   const [told] = await Promise.all([say(true), late.saveOrder('NOAUDIT')])
   expect([told, late.form.name, late.unsaved]).toEqual(['单据已启动，未保存的内容仅供查看', '新名称', true])
-  const again = await opened('PZJZK', { id: wholeStore })
-  again.takeUp({ ...late.form, rules: { ...late.rules, discount: '80' } }, [], false)
-  expect([again.form.name, again.rules.discount]).toEqual(['会员日全场九折', '80'])
+  // it can only be read from the list, too, and stays there
+  const kept = () => draftsOf(currentScreen()!.path).filter(({ documentId }) => documentId === wholeStore)
+  await vi.waitFor(() => expect(kept()).toHaveLength(1))
+  const again = await opened('PZJZK', { id: wholeStore, draft: kept()[0]!.id })
+  expect(await say(true)).toBe('单据已启动，未保存的内容仅供查看')
+  expect([again.form.name, again.readonly]).toEqual(['新名称', true])
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(kept()).toHaveLength(1)
   await $http.get(`${PROMOTIONS}/stopUsing`, { id: wholeStore })
   expect((await opened('PZJZK', { id: wholeStore })).state).toBe('3')
 })
@@ -258,6 +275,10 @@ test('a schedule says where and when; its promotions are not for ever', async ()
     String(Number(today().slice(0, 4)) + 99),
     false,
   ])
+  // without its days it isn't taken
+  await desk.order('on', { path: '702/update', reply: { success: false, message: '档期已停用' } })
+  await choose(page, '活动档期', SelectSchedule, { id: '702', name: '新店开业档期' })
+  expect([overlay.toast, page.form.scheduleId, page.form.hasLongTime]).toEqual(['档期已停用', undefined, true])
   await choose(page, '活动档期', SelectSchedule, { id: '702', name: '新店开业档期' })
   await expect.poll(() => page.chosen.length).toBe(2)
   expect(page.chosen[0]).toMatchObject({ id: page.chosen[0]!.merchantId })
