@@ -21,6 +21,7 @@ test.each([
   [20480, '20.00KB'],
   [204800, '200.00KB'],
   [1048576, '1.00MB'],
+  [null, ''],
 ])('a picture of %s bytes reads %s', (size, text) => {
   expect(formatFileSize(size)).toBe(text)
 })

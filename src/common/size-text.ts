@@ -13,7 +13,8 @@ export function sizeText(bytes: unknown): string {
 }
 
 /** A picture's size: its bytes, or two decimals of the largest unit that it fills. */
-export function formatFileSize(size: number): string {
+export function formatFileSize(size?: number | null): string {
+  if (size == null) return ''
   const found = units.find(([, factor]) => size >= factor)
   return found ? (size / found[1]).toFixed(2) + found[0] : `${size}B`
 }

@@ -1,5 +1,5 @@
 import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, contentOf, isDone, isRefused, reading, settled } from '@/common/http'
+import { $http, contentOf, isDone, isRefused, reading, settled, tellFailure } from '@/common/http'
 import { userInfo } from '@/common/session'
 import { asSearched, PagedList, requestPage } from '@/lists/paged-list'
 import { ask, open } from '@/platform/dialogs'
@@ -14,7 +14,7 @@ import SelectCategory from './SelectCategory.vue'
 export interface SourceMaterial {
   name: string
   path: string
-  size: number
+  size?: number | null
 }
 
 interface Group {
@@ -28,7 +28,10 @@ async function pickGroup(): Promise<Group | undefined> {
   const reply = await reading('加载中', () =>
     $http.get<{ parentIds?: CategoryNode[] }>('system/sourceMaterialGroup/optionsData'),
   )
-  if (!isDone(reply)) return undefined
+  if (!isDone(reply)) {
+    tellFailure(reply, '加载失败')
+    return undefined
+  }
   const children = reply?.content?.parentIds ?? []
   const root = { ...ALL, no: '', parentId: '', parentIds: '', level: 0, hasChildren: true, children }
   return open(SelectCategory, { categorys: [root], noneSync: true })

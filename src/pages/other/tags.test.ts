@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { bluetooth } from '@/platform/bluetooth'
@@ -110,6 +111,16 @@ test('price tags are counted, saved, and printed once a printer is there', async
   vi.useRealTimers()
   const [, { lines }] = await printing
   expect([connect.mock.calls, lines]).toEqual([[['P1']], page.tableData])
+})
+
+test('goods get one tag until somebody says another number', async () => {
+  const page = await openEditor<TabEntry>('other/tabEntry')
+  const tags = (index: number, count?: GoodsLine['count']) => {
+    const popup = page.control({ item: { count }, type: 'edit', index })
+    popup.start()
+    return popup.goodMsg.count
+  }
+  expect([tags(-1, '0.0000'), tags(0), tags(0, 0)]).toEqual([1, 1, 0])
 })
 
 test('posters say a special price, which may be nothing', async () => {

@@ -5,14 +5,16 @@ import { quantity } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { requirePrinter } from '@/printing/printer-link'
-import { sum } from '@/rules/amounts'
+import { isMissing, sum } from '@/rules/amounts'
 import { TagDocument, TagPopup } from '../tag-edit'
 import PrintPage from './PrintPage.vue'
 
 class TagLine extends TagPopup {
   override start(): void {
-    this.goodMsg.count ||= 1
-    this.goodMsg.barCount ||= 0
+    const { goodMsg: line, operation } = this
+    // a stored 0 is one that somebody has typed
+    if (this.isNew ? !toNumber(line.count) : isMissing(operation.item.count)) line.count = 1
+    line.barCount ||= 0
   }
   fields() {
     return [quantity('价签打印数量'), quantity('条码打印数量', 'barCount')]
