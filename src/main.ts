@@ -6,7 +6,7 @@ import { launch, show } from './common/start-up'
 import SignIn from './pages/index/index.vue'
 import { listenForBackKey } from './platform/back-key'
 import { ask } from './platform/dialogs'
-import { relaunch, setUpNavigation } from './platform/navigation'
+import { currentScreen, relaunch, setUpNavigation } from './platform/navigation'
 import { overlay } from './platform/overlay'
 import { runtime } from './platform/runtime'
 import { readStartAddress } from './platform/start-address'
@@ -33,13 +33,26 @@ addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => checkSession())
 // A function's script is gone: a new version stands on the server, and the browser has kept the old page. Fetching the page
 // replaces what it has kept, so that the app is the new one when it is opened next. Reloading now would lose unsaved work.
-addEventListener('vite:preloadError', () => void fetch(location.href, { cache: 'no-cache' }).catch(() => {}))
+// In a window that was restored, Chrome answers from what it has kept whatever `cache` says, but heeds the header.
+const anew: RequestInit = { cache: 'no-cache', headers: { 'Cache-Control': 'no-cache' } }
+addEventListener('vite:preloadError', () => void fetch(location.href, anew).catch(() => {}))
+
+let day = new Date().toDateString()
+/** Who left the app open over night has other rights by now, and another "今天": the screen shows anew. */
+function showNewDay(): void {
+  const before = day
+  day = new Date().toDateString()
+  if (day !== before) for (const tell of currentScreen()?.onShow ?? []) tell()
+}
 
 async function start(): Promise<void> {
   // the bridge to the phone is there in an installed app only
   if ('Capacitor' in window) (await import('./platform/phone')).usePhone()
   void launch()
-  runtime.onShow(() => void show())
+  runtime.onShow(() => {
+    void show()
+    showNewDay()
+  })
   await show()
   await relaunch(SIGN_IN)
   // until now the page shows the start screen of index.html

@@ -221,3 +221,13 @@ test('the back key closes what is on top', async ({ page }) => {
   await expect(page.getByRole('dialog')).toHaveCount(0)
   await expect(page.getByText('常用功能')).toBeVisible()
 })
+
+test('an app that lay open over night shows what its user may do today', async ({ page, office }) => {
+  await page.clock.install()
+  await signIn(page)
+  const permissions = [{ code: 'otherIn:details' }]
+  await office('on', { path: 'authorizationInfo', merge: true, reply: { content: { permissions } } })
+  await page.clock.fastForward('24:00:00')
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await expect(page.locator('main li')).toHaveCount(0)
+})
