@@ -34,12 +34,8 @@ async function bundle(state: string, outDir: string, file: string): Promise<void
   await build({ root: state, logLevel: 'silent', build: { ...plain, outDir, lib, rolldownOptions } })
 }
 
-/** Builds the app as it was at a commit, and as it is now. The files lie in a folder that goes when this process ends. */
-export async function buildBoth(asked = beginning()) {
-  const [commit, name] = git('log', '-1', '--format=%H%n%h "%s"', asked, '--')?.split('\n') ?? []
-  if (!commit || !name) end(`There is no commit ${asked}`)
-
-  if (process.stderr.isTTY) console.error(`Comparing the working tree with ${name} …`)
+/** A folder that goes when this process ends. */
+function makeFolder(): string {
   const work = mkdtempSync(join(tmpdir(), 'compare-'))
   process.on('exit', () => rmSync(work, { recursive: true, force: true, maxRetries: 5 }))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1))
@@ -47,7 +43,36 @@ export async function buildBoth(asked = beginning()) {
   const { ppid } = process
   setInterval(() => process.ppid === ppid || process.exit(1), 1000)
   symlinkSync(join(root, 'node_modules'), join(work, 'node_modules'), 'junction')
+  return work
+}
 
+/** A phone to be taken: a state of the app, and the office that it talks to, where that is what differs. */
+export interface Phone {
+  file: string
+  at?: 'stand-in' | 'rough'
+}
+interface Both {
+  /** What is done in both for. */
+  told: string
+  before: Phone
+  now: Phone
+}
+
+/** The app as it is now at two offices. */
+export async function buildOffices(): Promise<Both> {
+  const work = makeFolder()
+  await bundle(root, work, 'now.mjs').catch(({ message }) => end(`The working tree doesn't build: ${message}`))
+  const file = join(work, 'now.mjs')
+  return { told: 'What another office changes', before: { file, at: 'stand-in' }, now: { file, at: 'rough' } }
+}
+
+/** Builds the app as it was at a commit, and as it is now. */
+export async function buildBoth(asked = beginning()): Promise<Both> {
+  const [commit, name] = git('log', '-1', '--format=%H%n%h "%s"', asked, '--')?.split('\n') ?? []
+  if (!commit || !name) end(`There is no commit ${asked}`)
+
+  if (process.stderr.isTTY) console.error(`Comparing the working tree with ${name} …`)
+  const work = makeFolder()
   const before = join(work, 'before')
   git('clone', '--quiet', '--shared', '--no-checkout', root, before)
   git('-C', before, 'checkout', '--quiet', commit)
@@ -62,12 +87,14 @@ export async function buildBoth(asked = beginning()) {
       end(`${state} doesn't build: ${/^\[.*/m.exec(message) ?? message}`)
     })
   }
-  return { name, before: join(work, 'before.mjs'), now: join(work, 'now.mjs') }
+  const [was, is] = ['before.mjs', 'now.mjs'].map(file => ({ file: join(work, file) })) as [Phone, Phone]
+  return { told: `What has changed since ${name}`, before: was, now: is }
 }
 
 /** Starts a phone with one state of the app. Its user does one thing after the other. */
-export async function takePhone(file: string) {
-  const phone = new Worker(file, { execArgv: ['--no-warnings'], resourceLimits: { maxYoungGenerationSizeMb: 64 } })
+export async function takePhone({ file, at }: Phone) {
+  const resourceLimits = { maxYoungGenerationSizeMb: 64 }
+  const phone = new Worker(file, { execArgv: ['--no-warnings'], resourceLimits, workerData: { at } })
   const state = file.endsWith('now.mjs') ? 'is now' : 'was'
   phone.once('error', ({ message }) => end(`The app as it ${state} breaks down: ${message}`))
   const [screens] = (await once(phone, 'message')) as [Screen[]]

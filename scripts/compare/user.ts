@@ -2,7 +2,7 @@
 import './window'
 
 import { mock } from 'node:test'
-import { parentPort } from 'node:worker_threads'
+import { parentPort, workerData } from 'node:worker_threads'
 import { watch } from 'vue'
 import { $http } from '@/common/http'
 import { beginSession, clearSession } from '@/common/session'
@@ -14,6 +14,7 @@ import { titles } from '@/routes'
 import { inMemory } from '@/testing/texts-in-memory'
 import { createOffice, signIns } from '../../office/index.ts'
 import { readRequest } from '../../office/protocol/http.ts'
+import { alike, roughened, understood } from './rough-office'
 
 /** "tap 更多" or "tap 保存 twice", "fill in 备注 12.5", or something out of `deeds` below. */
 export type Deed = readonly [does: string, text?: string]
@@ -56,12 +57,16 @@ watch(
 // ---- the office, and what the phone keeps ----
 
 const office = createOffice()
+/** Which office this phone talks to, where two of them are compared. */
+const { at }: { at?: 'stand-in' | 'rough' } = workerData
+// Vue warns of every id that isn't a text
+if (at) console.warn = () => {}
 let running = 0
 
 /** The office answers in the same process, without a network. */
 async function ask(url: string, { method = 'GET', headers, body }: RequestInit): Promise<Response> {
   async function* parts() {
-    if (typeof body === 'string') yield Buffer.from(body)
+    if (typeof body === 'string') yield Buffer.from(at ? understood(body) : body)
   }
   const names = Object.fromEntries(new Headers(headers))
   const request = { url, method, headers: names, [Symbol.asyncIterator]: parts } as never
@@ -69,9 +74,11 @@ async function ask(url: string, { method = 'GET', headers, body }: RequestInit):
   try {
     const { path, params } = await readRequest(request)
     const name = `${method} ${path}`
-    came.sent[name] = [...(came.sent[name] ?? []), params]
+    came.sent[name] = [...(came.sent[name] ?? []), at ? alike(params) : params]
     return await new Promise((resolve, reject) => {
-      const end = (text: unknown) => resolve({ text: async () => String(text) } as Response)
+      const isRough = at === 'rough' && !path.startsWith('__office')
+      const end = (text: unknown) =>
+        resolve({ text: async () => (isRough ? roughened(String(text)) : String(text)) } as Response)
       office.handle(request, { writeHead() {}, end, write: reject } as never)
     })
   } finally {

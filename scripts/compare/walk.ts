@@ -1,7 +1,7 @@
 // Does the same in two states of the app, function by function, and tells where something else comes of it.
 import { hash } from 'node:crypto'
 import { availableParallelism } from 'node:os'
-import { buildBoth, end, takePhone } from './states'
+import { buildBoth, buildOffices, end, takePhone } from './states'
 import type { Came, Deed, Offer, Screen } from './user'
 
 /** So much is done in each function, and so much in a row: the way to a difference is to be short. */
@@ -186,7 +186,7 @@ function tell(ended: number, all: number, what: string): void {
 /** Goes through all functions, or through those whose path has the word `area`, so many rounds in each. */
 export async function compare(commit?: string, rounds = '1', area = ''): Promise<void> {
   if (!(Number(rounds) > 0)) end(`${rounds} is no number of rounds`)
-  const { name, before, now } = await buildBoth(commit)
+  const { told, before, now } = await (commit === 'office' ? buildOffices() : buildBoth(commit))
   /** Goes through all, on as many pairs of phones as the machine has room for. */
   async function withPhones<T, R>(
     what: string,
@@ -221,7 +221,7 @@ export async function compare(commit?: string, rounds = '1', area = ''): Promise
   )
   const all = found.flat().sort((a, b) => a.deeds.length - b.deeds.length)
   const firsts = all.filter(({ kind }, at) => all.findIndex(other => other.kind === kind) === at)
-  const told = await withPhones('differences shortened', firsts, shorten)
-  if (told.length > 0) console.log(`What has changed since ${name}:`)
-  for (const one of told) print(one, all)
+  const shortened = await withPhones('differences shortened', firsts, shorten)
+  if (shortened.length > 0) console.log(`${told}:`)
+  for (const one of shortened) print(one, all)
 }
