@@ -7,7 +7,7 @@ import type { Context, Part, Routes } from '../desk/desk.ts'
 import { stepRoutes } from '../desk/documents.ts'
 import type { Books, DocumentType, Step } from '../documents/document-type.ts'
 import { money, pick } from '../documents/example-fields.ts'
-import { number, total } from '../protocol/figures.ts'
+import { number, round, total } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 
 const isWeighed = (one: Goods) => one.goodsType.key === goodsTypes.WEIGH.key
@@ -124,9 +124,9 @@ function summary({ desk }: Context, ids: string, orgId: unknown): Row[] {
     for (const { id: _, ...line } of details) {
       const key = `${line.goodsItemId}/${line.purchaseUnit}/${line.purchaseRatio}`
       const before = lines.get(key)
-      const sum = (field: string, value = line[field]) => money(number(before?.[field]) + number(value))
+      const sum = (field: string, value = line[field]) => round(number(before?.[field]) + number(value), 4)
       const [unitCount, amount, count] = [sum('unitCount'), sum('amount'), sum('purchaseCount', line.count)]
-      const each = unitCount ? { unitPrice: money(amount / unitCount), price: money(amount / (count || 1)) } : {}
+      const each = unitCount ? { unitPrice: round(amount / unitCount, 4), price: round(amount / (count || 1), 4) } : {}
       lines.set(key, { ...line, unitCount, count: unitCount, amount, purchaseCount: count, ...each })
     }
   }

@@ -84,7 +84,10 @@ const types: Record<string, DocumentType> = {
       applyCount: total(lines, line => Number(line.applyCount ?? 0)),
       applyAmount: total(lines, line => Number(line.applyAmount ?? 0)),
       confirmCount: total(lines, line => Number(line.confirmCount ?? 0)),
-      confirmAmount: total(lines, line => Number(line.confirmCount ?? 0) * Number(line.price)),
+      // the price may be a rounded one
+      confirmAmount: total(lines, line =>
+        Number(line.confirmAmount ?? Number(line.confirmCount ?? 0) * Number(line.price)),
+      ),
     }),
     texts: { confirmState: { NO: '等待验收', RECHECK: '待复审', FINISH: '已验收' } },
     sides: { DELIVERY: 'outMerchantId', CONFIRM: 'merchantId' },

@@ -3,7 +3,7 @@
 import { goodsTypes } from '../company/goods.ts'
 import { headOfficeId } from '../company/master.ts'
 import { type User, worksFor } from '../company/users.ts'
-import { number } from '../protocol/figures.ts'
+import { number, round } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { inDays, matches, paged } from '../protocol/search.ts'
 import { dayText, timeText } from '../protocol/time.ts'
@@ -168,7 +168,8 @@ export class Documents implements Books {
     stored.voucher = {
       ...{ ...stored.voucher, purchaseId, purchaseName, deliverer, costDetails, costShareWay, attachs },
       confirmCount: total(line => number(line.confirmCount)),
-      confirmAmount: total(line => number(line.confirmCount) * number(line.price)),
+      confirmAmount: round(total(line => number(line.confirmCount) * number(line.price))),
+      ...this.#figures(stored),
     }
     return stored
   }
@@ -234,7 +235,7 @@ export class Documents implements Books {
   #prefixOf = (type: string) => this.types[type]?.prefix ?? 'DJ'
 
   #write(stored: Stored, voucher: Row, details: Row[]): void {
-    const { written, leaves, figures } = this.types[stored.type] ?? {}
+    const { written, leaves } = this.types[stored.type] ?? {}
     const header = withNames(written?.(voucher) ?? voucher, leaves)
     // Lines are numbered through the range of the goods' ids: the two must never be taken for each other.
     stored.details = details.map((line, i) =>
@@ -243,10 +244,12 @@ export class Documents implements Books {
     stored.voucher = {
       operatorTime: timeText(this.now()),
       ...header,
-      ...sums(stored.details),
-      ...figures?.(stored.details),
+      ...this.#figures(stored),
     }
   }
+
+  /** What a header says of its lines. */
+  #figures = ({ type, details }: Stored): Row => ({ ...sums(details), ...this.types[type]?.figures?.(details) })
 }
 
 /** Some screens name what they search as the database does: "search.no_like" is the number. */
