@@ -27,6 +27,19 @@ export interface Desk {
   requests(path: string): Promise<Json[]>
 }
 
+/** Signs in as the manager of 人民路店; or, as the other merchant's lin, at its neighbour 解放路店. */
+export async function signIn(merchantNo: '800001' | '800002' = '800001'): Promise<void> {
+  const password = merchantNo === '800001' ? '123456' : '654321'
+  const signedIn = await $http.post<Json>('signin', { merchantNo, username: 'lin', password })
+  storage.set('token', signedIn.content?.accessToken)
+  const { content } = await $http.get<Json>('authorizationInfo')
+  storage.setJson('info', content?.user)
+  storage.setJson(
+    'permissions',
+    content?.permissions.map((permission: Json) => permission.code),
+  )
+}
+
 export function useDesk(): Desk {
   const server = createServer(createOffice().handle)
   const realFetch = globalThis.fetch
@@ -55,14 +68,7 @@ export function useDesk(): Desk {
     for (const dialog of [...dialogs]) dialog.end()
     screens.splice(0)
     overlay.toast = ''
-    const signedIn = await $http.post<Json>('signin', { merchantNo: '800001', username: 'lin', password: '123456' })
-    storage.set('token', signedIn.content?.accessToken)
-    const { content } = await $http.get<Json>('authorizationInfo')
-    storage.setJson('info', content?.user)
-    storage.setJson(
-      'permissions',
-      content?.permissions.map((permission: Json) => permission.code),
-    )
+    await signIn()
   })
 
   const ask = async (method: string, command: string, data?: Json) => {
