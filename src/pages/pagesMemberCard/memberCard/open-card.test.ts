@@ -150,7 +150,7 @@ describe('opening a card', () => {
     }
   })
 
-  test('a known phone fills the form in, and the next one empties it again', async () => {
+  test('a known phone fills the form in, and the next one takes that back', async () => {
     const page = await begin()
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽华', gender: '女', birthday: '1952-03-08', idCard: '330108001' })
@@ -161,7 +161,12 @@ describe('opening a card', () => {
     await office.order('on', { path: 'fetchByPhone', delay: 50 })
     await Promise.all(['13800000001', FREE].map(phone => type(page, '手机号', phone)))
     expect(page.form).toMatchObject({ name: '王丽', gender: '男', birthday: '', idCard: '' })
-    // who opened his first card without a name
+    // a wrong phone takes nothing that was typed
+    await type(page, '手机号', '13800000001')
+    expect(page.form).toMatchObject({ name: '王丽华', gender: '女' })
+    await type(page, '手机号', FREE)
+    expect(page.form).toMatchObject({ name: '王丽', gender: '男' })
+    // nor does who opened his first card without a name
     await office.order('on', { path: 'fetchByPhone', reply: { content: { member: { name: '' } } }, merge: true })
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽', birthday: '1952-03-08' })

@@ -23,15 +23,19 @@ import { openCardTabs } from './open-card-rows'
 import { boundRefusal, type RechargeRule, validity } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
-interface NewCard {
-  merchantId: string
-  merchantName: string
-  phone: string
+/** What the server may know of a member by his phone. */
+interface Person {
   name: string
   gender: string
   birthday: string
-  /** The number of an identity document, as the look-up of the phone has brought it. */
+  /** The number of an identity document. */
   idCard: string
+}
+
+interface NewCard extends Person {
+  merchantId: string
+  merchantName: string
+  phone: string
   /** The card's number, and the id of one that was made before. */
   sn: string
   cardId: string
@@ -87,8 +91,8 @@ export class OpenCard extends RecordEdit<NewCard> {
   protected override readonly sendingText = '处理中,请稍候...'
   isFrontCreateCard = true
   memberGenNo: Numbering = 'MANUAL'
-  /** What the last phone has filled in, which the next one takes away. */
-  private found: Partial<NewCard> = {}
+  /** What the last phone has filled in, and what it has taken the place of: that comes back with the next one. */
+  private found: Readonly<Record<string, readonly [filled: string, before: string]>> = {}
   private rules = 0
   /** When a card was sent for this phone before and never answered. */
   private since = ''
@@ -161,8 +165,8 @@ export class OpenCard extends RecordEdit<NewCard> {
   /** Takes back what the look-up of another phone has filled in and nobody has changed since. */
   private forgetMember(): void {
     const { form, found } = this
-    const same = Object.entries(found).filter(([field, value]) => form[field as keyof NewCard] === value)
-    this.set(Object.fromEntries(same.map(([field]) => [field, field === 'gender' ? '男' : ''])))
+    const same = Object.entries(found).filter(([field, [filled]]) => form[field as keyof NewCard] === filled)
+    this.set(Object.fromEntries(same.map(([field, [, before]]) => [field, before])))
     this.found = {}
   }
 
@@ -180,12 +184,14 @@ export class OpenCard extends RecordEdit<NewCard> {
       return this.setPhone('')
     }
     if (!member) return
-    const { name = '', gender, birthday = '', cardNo: idCard = '' } = member
-    const known: Partial<NewCard> = { name, gender: gender?.text ?? before.gender, birthday, idCard }
+    const { name, gender, birthday, cardNo: idCard } = member
+    const known: Partial<Person> = { name, gender: gender?.text, birthday, idCard }
     // what has been entered meanwhile stays, and what the server doesn't know
-    const free = (field: string) => this.form[field as keyof NewCard] === before[field as keyof NewCard]
-    this.found = Object.fromEntries(Object.entries(known).filter(([field, value]) => value && free(field)))
-    this.set(this.found)
+    const fields = (Object.keys(known) as (keyof Person)[]).filter(
+      field => known[field] && this.form[field] === before[field],
+    )
+    this.found = Object.fromEntries(fields.map(field => [field, [known[field]!, before[field]]]))
+    this.set(Object.fromEntries(fields.map(field => [field, known[field]])))
   }
 
   // ---- the card ----
