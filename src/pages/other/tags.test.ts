@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest'
-import type { GoodsLine } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { bluetooth } from '@/platform/bluetooth'
@@ -113,14 +112,11 @@ test('price tags are counted, saved, and printed once a printer is there', async
   expect([connect.mock.calls, lines]).toEqual([[['P1']], page.tableData])
 })
 
-test('goods get one tag until somebody says another number', async () => {
+test.each([undefined, 0, '0.0000'])('goods that wait for %s tags get one', async count => {
   const page = await openEditor<TabEntry>('other/tabEntry')
-  const tags = (index: number, count?: GoodsLine['count']) => {
-    const popup = page.control({ item: { count }, type: 'edit', index })
-    popup.start()
-    return popup.goodMsg.count
-  }
-  expect([tags(-1, '0.0000'), tags(0), tags(0, 0)]).toEqual([1, 1, 0])
+  const popup = page.control({ item: { count }, type: 'add', index: -1 })
+  popup.start()
+  expect(popup.goodMsg.count).toBe(1)
 })
 
 test('posters say a special price, which may be nothing', async () => {

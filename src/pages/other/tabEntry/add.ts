@@ -5,15 +5,15 @@ import { quantity } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { requirePrinter } from '@/printing/printer-link'
-import { isMissing, sum } from '@/rules/amounts'
+import { sum } from '@/rules/amounts'
 import { TagDocument, TagPopup } from '../tag-edit'
 import PrintPage from './PrintPage.vue'
 
 class TagLine extends TagPopup {
   override start(): void {
-    const { goodMsg: line, operation } = this
-    // a stored 0 is one that somebody has typed
-    if (this.isNew ? !toNumber(line.count) : isMissing(operation.item.count)) line.count = 1
+    const { goodMsg: line } = this
+    // no document is saved with none of a tag; a catalogue may say that as "0.0000"
+    if (toNumber(line.count) === 0) line.count = 1
     line.barCount ||= 0
   }
   fields() {
