@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
+import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
 import AskReason from '@/forms/AskReason.vue'
 import { pressBack } from '@/platform/back-key'
@@ -121,8 +122,21 @@ describe('what is sent', () => {
 
   test('a card is given back with what lies on it by now', async () => {
     const desk = await find()
-    await (await begin(await find(), '充减储值', { amount: '50', ...cash })).press()
-    expect((await begin(desk, '退卡')).page.card.remainingAmount).toBe(190)
+    const { id: cardId, cardTypeId } = desk.member!
+    const charge = () => $http.post('member/member/recharge', { cardId, cardTypeId, amount: 50, payNo: '101' })
+    await charge()
+    const { page, press } = await begin(desk, '退卡', { password: '123456', amount: '190' })
+    expect(page.card.remainingAmount).toBe(190)
+    await charge()
+    expect([await press(), overlay.toast, page.card.remainingAmount]).toEqual([
+      false,
+      '会员卡有变动，储值余额：240.00',
+      240,
+    ])
+    page.set({ amount: '220' })
+    await office.order('on', { path: 'fetchCardById', refuse: true })
+    expect([await press(), await sent('checkout')]).toEqual([false, []])
+    expect([await press(), (await sent('checkout')).length]).toEqual([true, 1])
   })
 
   test('gifts are changed for a reason', async () => {

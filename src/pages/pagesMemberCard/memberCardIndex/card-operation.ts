@@ -56,7 +56,7 @@ export interface Operation {
   shown?: (card: MemberCard) => boolean
   /** What its fields begin with. */
   fields?: (card: MemberCard) => Fields
-  /** It replaces or ends what the server holds: it begins with what that is now. */
+  /** It replaces or ends what the server holds: it begins with what that is now, and what it books is looked at again. */
   replaces?: boolean
   /** What it takes up again for the same card. A store and a way to pay, which are chosen, hold for other cards too. */
   keeps?: readonly (keyof Fields)[]
@@ -150,11 +150,21 @@ export class CardOperation extends Edit {
 
   /** Whether it is to be sent, although an earlier one may have been carried out. */
   private async mayGo(): Promise<boolean> {
-    const { books } = this.operation
+    const { books, replaces } = this.operation
     if (!books) return true
     this.since = await unansweredSince(this.key)
-    if (this.since && !(await this.goesAgain(books))) return false
-    return markUnanswered(this.key, this.since)
+    const goes = this.since ? await this.goesAgain(books) : !replaces || (await this.hasSeen(books))
+    return goes && markUnanswered(this.key, this.since)
+  }
+  /** Whether what it ends is still what the user saw when he entered his figures. Otherwise he is told, and enters them anew. */
+  private async hasSeen(books: NonNullable<Operation['books']>): Promise<boolean> {
+    const seen = books(this.card).join('，')
+    const card = await this.reload()
+    if (!card) return false
+    this.card = card
+    const now = books(card).join('，')
+    if (now !== seen) toastFailure(`会员卡有变动，${now}`, 3000)
+    return now === seen
   }
   private async goesAgain(books: NonNullable<Operation['books']>): Promise<boolean> {
     // who doesn't see what is on the card can't tell
