@@ -54,10 +54,6 @@ export abstract class Edit extends Behaviour {
   get readonly(): boolean {
     return this.show || this.loading !== 'done' || this.task !== undefined
   }
-  /** Whether what was entered in an earlier visit can go into what has been loaded now. Otherwise it can only be read. */
-  goesWith(_form: object): boolean {
-    return true
-  }
 
   /** Waits for what is to be edited. Nothing comes when it hasn't arrived whole; the user has been told then. */
   protected async arrival<T>(

@@ -23,7 +23,7 @@ interface Kept {
  * agreed to drop it, for the function's list to offer again. Each line is a record of its own, and a changed line is a new
  * object: one change writes one line.
  */
-export abstract class WorkKeeper<Page extends Edit, Work extends { form: object }> {
+export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   private id = newId()
   private readonly owner = currentOwner()
   private readonly serials = new Map<object, number>()
@@ -159,7 +159,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends { form: object 
     const found = order.map(serial => parseJson<object>(stored.get(`${id}/${serial}`)))
     const lines = found.filter(line => line !== undefined)
     if (!work) toastFailure('未保存的内容已不在本机')
-    else if (this.page.readonly || !this.page.goesWith(work.form)) await this.showKept(work, lines)
+    else if (this.page.readonly) await this.showKept(work, lines)
     else {
       const clash = this.clash(work)
       // who doesn't go on finds it in the list as it was

@@ -47,22 +47,22 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
   /** The promotion that this one is to be a copy of. */
   private readonly source = this.screen.query.copy ? this.selectId : ''
-  private readonly revision = Boolean(this.screen.query.edit) && !this.source
-  /** Unsaved work on one that has been started goes on as that. */
-  override readonly keptAt = this.revision ? `${this.screen.path}?edit=true` : undefined
+  /** It is opened as one that has been started: when, under which name and for whom it holds is fixed then. */
+  readonly revises = Boolean(this.screen.query.edit) && !this.source
+  /** Unsaved work on it goes on as that. */
+  override readonly keptAt = this.revises ? `${this.screen.path}?edit=true` : undefined
 
   constructor(...given: ConstructorParameters<typeof TermsEdit>) {
     super(...given)
     if (this.source) this.selectId = ''
   }
 
-  /** Whether it has been started: who, when and under which name is fixed then. */
-  get revises(): boolean {
-    return this.revision || keyOf(this.form.state) === 'ENABLED'
-  }
-  /** One that was started meanwhile goes on as that: it has to be opened anew. */
-  protected override isClosed({ state, issueTime }: VoucherHeader): boolean {
-    return ['AUDIT', 'TERMINATED'].includes(keyOf(state)) || Boolean(issueTime && !this.form.issueTime)
+  /**
+   * One that was started since the list was read has to be opened anew, as that. What was entered before was meant for other
+   * stores or days than it has now.
+   */
+  protected override isClosed({ state }: VoucherHeader): boolean {
+    return ['AUDIT', 'TERMINATED'].includes(keyOf(state)) || (keyOf(state) === 'ENABLED' && !this.revises)
   }
   override get mark() {
     return marks[keyOf(this.form.state)] ?? (['', ''] as const)
@@ -111,10 +111,6 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
   override get known(): string {
     return `${this.title} ${this.form.name || this.number}`
-  }
-  /** What was entered before it was started was meant for other stores or days than it has now. */
-  override goesWith({ issueTime }: VoucherHeader): boolean {
-    return !this.revises || Boolean(issueTime)
   }
   /** Of the header of one that has been started, only what can still be changed is taken up. */
   override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {

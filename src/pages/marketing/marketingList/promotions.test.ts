@@ -108,7 +108,7 @@ test('a discount by goods is asked for what it lacks, and goes out as the server
 })
 
 test('another range takes the lines and rates with it, or changes nothing at all', async () => {
-  const page = await opened('PZJZK', { id: biscuits })
+  const page = await opened('PZJZK', { id: biscuits, edit: 'true' })
   const before = page.form.rules
   const [, asked] = await Promise.all([choose(page, '活动范围', SelectCustomer, { value: 'CATEGORY' }), say(false)])
   expect(asked).toBe('切换范围将清空表格数据，是否继续?')
@@ -262,7 +262,7 @@ test('what a task of the server has made of it comes with the whole record', asy
   await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { taskId: 't1' } } })
   const order = { id: biscuits, weeks: '[1]', rules: '{}' }
   await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: 2, order } } })
-  const page = await opened('PZJZK', { id: biscuits })
+  const page = await opened('PZJZK', { id: biscuits, edit: 'true' })
   expect(page.readonly).toBe(true)
   await expect.poll(() => page.readonly).toBe(false)
   expect([page.form.weeks, page.range, page.tableData.length, page.state]).toEqual([[], 'GOODS', 3, '2'])
