@@ -12,6 +12,7 @@ import { idKey } from '@/common/ids'
 import { open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { moved, toast, toastSuccess } from '@/platform/overlay'
+import { kindOf, paletteOf } from '@/printing/label-kinds'
 import {
   type LabelElement,
   newElement,
@@ -23,7 +24,6 @@ import {
 } from '@/printing/label-template'
 import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import { boxOf, distance, type Point, testValue } from './drawing'
-import { kindOf, paletteOf } from './kinds'
 import SettingSheet from './SettingSheet.vue'
 import { codeSetting, pageSetting, textSetting } from './settings'
 

@@ -6,7 +6,7 @@ import { field } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import type { Screen } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
-import { designerOf, kindOf } from './kinds'
+import { designerOf, kindOf } from '@/printing/label-kinds'
 
 const PATH = 'app/print'
 

@@ -1,4 +1,4 @@
-import { elementTitles } from '@/printing/label-template'
+import { elementTitles } from './label-template'
 
 interface Kind {
   title: string
