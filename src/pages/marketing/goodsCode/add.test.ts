@@ -88,8 +88,14 @@ test('rate and price stay together, whatever is typed', async () => {
   expect(page.tableData[0]).toMatchObject({ discountRate: '85', price: '10.63' })
   await enterLine(page, page.tableData[0]!, { discountRate: '12.5' })
   expect(page.tableData[0]?.price).toBe('1.56')
-  const cheap = await enterLine(page, { ...rice, goodsItemId: '1022', price: 0.0123 }, { discountRate: '30' })
-  expect(cheap.line.price).toBe('0.0037')
+  for (const [rate, price] of [
+    ['30', '0.0037'],
+    ['50', '0.0062'],
+    ['100', '0.01'],
+  ]) {
+    const cheap = await enterLine(page, { ...rice, goodsItemId: '1022', price: 0.0123 }, { discountRate: rate! })
+    expect(cheap.line.price).toBe(price)
+  }
 })
 
 test('goods without a code are asked about, and hours that end too early come back from the office', async () => {

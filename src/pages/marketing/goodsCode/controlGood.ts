@@ -1,7 +1,7 @@
-import { $calculate } from '@/common/calculate'
 import { amountFormat, countFormat, money, toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { type LineField, LinePopup } from '@/documents/goods/line-popup'
+import { discounted } from '../discounted'
 
 /** By how much a goods is reduced, and how many pieces of it get a code. */
 export class DiscountLine extends LinePopup {
@@ -38,11 +38,8 @@ export class DiscountLine extends LinePopup {
   }
 
   protected override recompute(changed: LineField): void {
-    const { discountRate: rate, oldPrice } = this.goodMsg
-    if (changed !== 'discountRate') return
-    const price = $calculate.cheng(oldPrice, $calculate.chu(rate, 100))
-    // two decimals, unless they make nothing of it
-    this.goodMsg.price = price.toFixed(price > 0 && price < 0.005 ? 4 : 2)
+    const { discountRate, oldPrice } = this.goodMsg
+    if (changed === 'discountRate') this.goodMsg.price = discounted(oldPrice, discountRate)
   }
 
   protected override refusal(): string | undefined {

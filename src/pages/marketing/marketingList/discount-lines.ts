@@ -1,6 +1,6 @@
 import { whole } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import { DiscountPopup, discounted, percent } from './discount-popup'
+import { DiscountPopup, percent, priceAt } from './discount-popup'
 import { limits } from './promotion'
 import { RangedPromotion } from './ranged-edit'
 
@@ -14,7 +14,7 @@ export abstract class DiscountLines extends RangedPromotion {
   override moreFigures({ oldPrice, discount, vipDiscount }: GoodsLine) {
     const row = (label: string, rate: GoodsLine['discount']) =>
       this.ofGoods
-        ? ([`${label}：${percent(rate)}`, whole(oldPrice), discounted(oldPrice, rate)] as const)
+        ? ([`${label}：${percent(rate)}`, whole(oldPrice), priceAt(oldPrice, rate)] as const)
         : ([`${label}：`, percent(rate), ''] as const)
     return [row('普通折扣率', discount), row('会员折扣率', vipDiscount)]
   }

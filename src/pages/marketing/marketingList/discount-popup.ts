@@ -1,7 +1,7 @@
-import { $calculate, fixed } from '@/common/calculate'
-import { money, type Numeric, toNumber, whole } from '@/common/number-format'
+import { type Numeric, toNumber, whole } from '@/common/number-format'
 import { type GoodsLine, keyOf } from '@/common/voucher'
 import { type LineField, LinePopup, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
+import { discounted } from '../discounted'
 import type { PromotionEditMixin } from './promotion-edit'
 import type { RangedPromotion } from './ranged-edit'
 import { limitOf } from './rule-rows'
@@ -12,11 +12,9 @@ export const percent = (value: unknown): string => `${whole(value)}%`
 
 export const rate = (label: string, key: LineField): PopupField => ({ key, label, show: percent, typed: true })
 
-/** What is left of a price at a rate; nothing is known without one. */
-export function discounted(price: Numeric, discount: Numeric): string {
-  const rate = Math.min(toNumber(discount), HIGHEST_RATE)
-  return rate > 0 ? money(fixed($calculate.chu($calculate.cheng(toNumber(price), rate), HIGHEST_RATE), 2)) : '--'
-}
+/** What a goods costs at a rate; nothing is known without one. */
+export const priceAt = (price: Numeric, rate: Numeric): string =>
+  toNumber(rate) > 0 ? discounted(price, Math.min(toNumber(rate), HIGHEST_RATE)) : '--'
 
 /** The popup in which a line gets its terms. */
 export abstract class TermsPopup<Page extends PromotionEditMixin> extends LinePopup<Page> {
@@ -68,8 +66,8 @@ export class DiscountPopup extends TermsPopup<RangedPromotion> {
     if (!this.page.ofGoods) return []
     return [
       { label: '现零售价', text: whole(oldPrice) },
-      { label: '折后零售价', text: discounted(oldPrice, discount) },
-      { label: '折后会员价', text: discounted(oldPrice, vipDiscount) },
+      { label: '折后零售价', text: priceAt(oldPrice, discount) },
+      { label: '折后会员价', text: priceAt(oldPrice, vipDiscount) },
     ]
   }
 }
