@@ -3,7 +3,9 @@ import {
   $http,
   by200,
   byContent,
+  byStatus,
   isDone,
+  type Judged,
   type Parameters,
   type ResponseEnvelope,
   settled,
@@ -54,24 +56,29 @@ export interface PayType {
 }
 
 /**
- * The reply of a look-up that has answered. Some call a success 200, some 2000, and the plain ones say nothing at all. A
- * refusal is told; of one that was lost the user knows.
+ * The reply of a look-up that has answered. Most count by what they bring: some call a success 200, some 2000, some nothing at
+ * all. A refusal is told; of one that was lost the user knows.
  */
-export async function lookUp<T>(path: string, query: Parameters = {}): Promise<ResponseEnvelope<T> | undefined> {
-  const reply = await settled(byContent(by200($http.get<T>(path, query))))
+export async function lookUp<T>(
+  path: string,
+  query: Parameters = {},
+  judged = byContent,
+): Promise<ResponseEnvelope<T> | undefined> {
+  const reply = await settled(judged(by200($http.get<T>(path, query))))
   if (!reply || isDone(reply)) return reply
   tellFailure(reply, '查询失败')
   return undefined
 }
 
 /** A look-up's list; nothing when there is no answer. */
-async function listed<T>(path: string, query?: Parameters): Promise<readonly T[] | undefined> {
-  const reply = await lookUp<T[]>(path, query)
+async function listed<T>(path: string, query?: Parameters, judged?: Judged): Promise<readonly T[] | undefined> {
+  const reply = await lookUp<T[]>(path, query, judged)
   return reply && (Array.isArray(reply.content) ? reply.content : [])
 }
 
-/** The cards with this number, or of the member with this phone. */
-export const findCards = (cardNo: string) => listed<MemberCard>('member/member/findMemberByCardNo', { cardNo })
+/** The cards with this number, or of the member with this phone. Who is told of none opens another: a failure isn't none. */
+export const findCards = (cardNo: string) =>
+  listed<MemberCard>('member/member/findMemberByCardNo', { cardNo }, byStatus)
 export const fetchPayTypes = () => listed<PayType>('member/member/queryPayList')
 export const fetchCardTypes = () => listed<NamedRow>('member/member/queryCardType')
 

@@ -3,6 +3,7 @@ import { DateHelper } from '@/common/date-helper'
 import {
   $http,
   by200,
+  byStatus,
   isDone,
   type Parameters,
   type ResponseEnvelope,
@@ -176,7 +177,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     const before = { ...this.form }
     const { phone } = before
     if (phone.length !== PHONE_LENGTH) return toast('请输入正确手机号')
-    const reply = await lookUp<KnownMember>(`${this.path}/fetchByPhone`, { phone })
+    const reply = await lookUp<KnownMember>(`${this.path}/fetchByPhone`, { phone }, byStatus)
     if (!reply || phone !== this.form.phone) return
     const { member, memberCard = [] } = reply.content ?? {}
     if (String(userInfo().xjlEnable) === 'true' && memberCard.length > 0) {

@@ -405,6 +405,11 @@ describe('finding a card', () => {
     desk.keyword = '404'
     await desk.search()
     expect([overlay.toast, desk.keyword, desk.member?.sn]).toEqual(['未查询到会员信息', '', '8800000003'])
+    // a failure isn't none, whatever comes with it
+    await office.order('on', { path: 'findMemberByCardNo', reply: { status: 500, message: '系统繁忙', content: [] } })
+    desk.keyword = WANG
+    await desk.search()
+    expect([overlay.toast, desk.keyword]).toEqual(['系统繁忙', WANG])
   })
 
   test('a card that is scanned before the first one has come is the one that is shown', async () => {
