@@ -110,9 +110,10 @@ test('price tags are counted, saved, and printed once a printer is there', async
   vi.useRealTimers()
   const [, { lines }] = await printing
   expect([connect.mock.calls, lines]).toEqual([[['P1']], page.tableData])
+  expect(page.lineFigures({ price: 0.0123 })[0]).toBe('0.0123')
 })
 
-test.each([undefined, 0, '0.0000'])('goods that wait for %s tags get one', async count => {
+test.each([undefined, 0, '0.0000'])('goods that come with %s tags get one', async count => {
   const page = await openEditor<TabEntry>('other/tabEntry')
   const popup = page.control({ item: { count }, type: 'add', index: -1 })
   popup.start()

@@ -1,4 +1,4 @@
-import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, priceFormat, toNumber, whole } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { price, quantity } from '@/documents/goods/line-popup'
 import { isMissing } from '@/rules/amounts'
@@ -42,7 +42,7 @@ export default class PopEntry extends TagDocument {
   }
 
   override lineFigures({ specialPrice, limitCount, vipLimitCount }: GoodsLine) {
-    return [money(specialPrice), countFormat(limitCount), countFormat(vipLimitCount)] as const
+    return [whole(specialPrice), countFormat(limitCount), countFormat(vipLimitCount)] as const
   }
   override lineUnit(line: GoodsLine) {
     return `（${priceFormat(line.price, null)}）`

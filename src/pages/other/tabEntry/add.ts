@@ -1,4 +1,4 @@
-import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, priceFormat, toNumber, whole } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { BarButton } from '@/documents/editor/document-edit'
 import { quantity } from '@/documents/goods/line-popup'
@@ -48,7 +48,7 @@ export default class TabEntry extends TagDocument {
   }
 
   override lineFigures({ price, count, barCount }: GoodsLine) {
-    return [money(price), countFormat(count), countFormat(barCount)] as const
+    return [whole(price), countFormat(count), countFormat(barCount)] as const
   }
   override get totals() {
     return [
