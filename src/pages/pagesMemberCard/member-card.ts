@@ -5,6 +5,7 @@ import {
   byContent,
   byStatus,
   isDone,
+  isRefused,
   type Judged,
   type Parameters,
   type ResponseEnvelope,
@@ -65,7 +66,8 @@ export async function lookUp<T>(
   judged = byContent,
 ): Promise<ResponseEnvelope<T> | undefined> {
   const reply = await settled(judged(by200($http.get<T>(path, query))))
-  if (!reply || isDone(reply)) return reply
+  const isPlain = reply && reply.content != null && !isRefused(reply)
+  if (!reply || isDone(reply) || isPlain) return reply
   tellFailure(reply, '查询失败')
   return undefined
 }

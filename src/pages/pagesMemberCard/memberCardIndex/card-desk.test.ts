@@ -410,6 +410,10 @@ describe('finding a card', () => {
     desk.keyword = WANG
     await desk.search()
     expect([overlay.toast, desk.keyword]).toEqual(['系统繁忙', WANG])
+    // but a server that names no status has not failed
+    await office.order('on', { path: 'findMemberByCardNo', reply: { content: [desk.member] } })
+    await desk.search()
+    expect([desk.member?.sn, desk.keyword]).toEqual(['8800000003', ''])
   })
 
   test('a card that is scanned before the first one has come is the one that is shown', async () => {
