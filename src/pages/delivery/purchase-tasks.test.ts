@@ -641,24 +641,37 @@ test('who may not see what goods cost still tells what those cost that have come
   expect(line).toMatchObject({ confirmUnitPrice: 100, confirmAmount: '1200.00', confirmPrice: '12.5000' })
 })
 
-test('all that was bought costs what was paid for it, also after its quantity was put right', async () => {
+test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
+  [
+    { unitCount: 480, unitPrice: 7.71, amount: 3700 },
+    [{ confirmUnitCount: '480' }, { confirmUnitPrice: 7.7083, confirmAmount: '3700.00' }],
+    [{ confirmUnitCount: '470' }, { confirmUnitPrice: 7.7083, confirmAmount: '3622.92' }],
+    [{ confirmUnitCount: '480' }, { confirmAmount: '3700.00' }],
+    [{ confirmAmount: '3600' }, { confirmUnitCount: '480', confirmUnitPrice: '7.5000' }],
+    [{ confirmUnitCount: '480' }, { confirmAmount: '3600.00' }],
+  ],
+  [
+    { unitCount: 7000, unitPrice: 0.01, amount: 100 },
+    [{ confirmAmount: '100' }, { confirmUnitCount: '7000.00' }],
+    [{ confirmUnitCount: '6999' }, { confirmAmount: '99.99' }],
+  ],
+  // two tasks, each at a price of its own
+  [
+    { unitCount: 4, unitPrice: 100, amount: 440 },
+    [{ confirmUnitCount: '3' }, { confirmUnitPrice: 110, confirmAmount: '330.00' }],
+    [{ confirmUnitPrice: '100' }, { confirmAmount: '300.00' }],
+  ],
+])('what has come costs its share of what was paid: %o', async (line, ...steps) => {
+  const { id, no } = await makeTask({}, [biscuits])
   const page = await accepting()
-  const item = {
-    ...counted,
-    purchaseRatio: 1,
-    unitCount: 480,
-    unitPrice: 7.7083,
-    amount: 3700,
-    confirmUnitPrice: 7.7083,
-  }
-  page.tableData = [item]
-  for (const [count, worth] of [
-    ['480', '3700.00'],
-    ['470', '3622.90'],
-    ['480', '3700.00'],
-  ] as const) {
-    await enterLine(page, page.tableData[0]!, { confirmUnitCount: count })
-    expect(page.tableData[0]!.confirmAmount).toBe(worth)
+  const content = [{ ...counted, ...line }]
+  await desk.order('on', { path: 'getPurchaseTaskVoucherSummaryDetail', reply: { status: 2000, content } })
+  const chosen = page.selectDkRow(row(page, '采购任务单'))
+  await answer(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
+  await chosen
+  for (const [typed, result] of steps) {
+    await enterLine(page, page.tableData[0]!, typed)
+    expect(page.tableData[0]).toMatchObject(result)
   }
 })
 

@@ -6,7 +6,8 @@ import { attachments, date, type HeaderRow, handler, remark, untilNumbered } fro
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { sources, sourcesText } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
-import { AcceptedLine } from './controlGood'
+import { priceFor } from '@/rules/amounts'
+import { AcceptedLine, paidEach } from './controlGood'
 import { pickTasks, tasksIn } from './tasks'
 
 declare module '@/common/voucher' {
@@ -26,7 +27,7 @@ const begun = (line: GoodsLine): GoodsLine => ({
   confirmGrossWeight: line.grossWeight,
   confirmTareWeight: line.tareWeight,
   confirmPurchaseRatio: line.purchaseRatio,
-  confirmUnitPrice: line.unitPrice,
+  confirmUnitPrice: toNumber(priceFor(paidEach(line), 1)),
 })
 
 const summaryAddress = 'voucher/purchaseTaskVouchers/getPurchaseTaskVoucherSummaryDetail'

@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { type LineField, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
-import { type Cost, isMissing, sameFigure } from '@/rules/amounts'
+import { type Cost, costOf, inCents, isMissing, priceFor, sameFigure } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
 import type PurchaseAcceptance from './add'
@@ -23,6 +23,10 @@ declare module '@/common/voucher' {
 
 /** What goods cost is hidden with their price. */
 const cost = (label: string, key: LineField): PopupField => quantity(label, key, { kind: 'line' })
+
+/** What one container has cost: its share of what was paid for all, for the task may tell its price rounded. */
+export const paidEach = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric =>
+  toNumber(unitCount) && toNumber(amount) ? $calculate.chu(amount, unitCount) : unitPrice
 
 const names = {
   ...({ unitCount: 'confirmUnitCount', unitPrice: 'confirmUnitPrice', amount: 'confirmAmount' } as const),
@@ -72,13 +76,14 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     ]
   }
 
-  /** All that was bought costs what was paid for it, whatever its price was rounded to, until the line says otherwise. */
-  protected override get came(): GoodsLine {
-    const { item } = this.operation
-    const { unitCount, unitPrice, amount } = item
-    const isAsBefore = toNumber(item.confirmAmount) && sameFigure(item.confirmUnitCount, this.goodMsg.confirmUnitCount)
-    if (isAsBefore) return item
-    return { ...item, confirmUnitCount: unitCount, confirmUnitPrice: unitPrice, confirmAmount: amount }
+  /** At the price that was paid, which is shown in four decimals, so many cost their share. */
+  private exact(line: GoodsLine): GoodsLine {
+    const paid = paidEach(line)
+    const isPaid = toNumber(paid) > 0 && sameFigure(priceFor(line.confirmUnitPrice, 1), priceFor(paid, 1))
+    return isPaid ? { ...line, confirmUnitPrice: paid } : line
+  }
+  protected override worth(cost = this.costs[0]): string {
+    return inCents(costOf(this.exact(this.goodMsg), this.exact(this.came), cost))
   }
 
   /** It follows from what has come, which nobody has told before. */
@@ -86,23 +91,20 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     return false
   }
 
-  /**
-   * So many containers have come as the amount pays for. Once the user has said how many, or where none has a price, the
-   * amount tells what one costs.
-   */
+  /** Somebody has said how many have come: no amount takes that back. */
+  private get isCounted(): boolean {
+    return 'confirmUnitCount' in this.said || toNumber(this.operation.item.confirmUnitCount) > 0
+  }
+
+  /** Until then, so many have come as the amount pays for. */
   protected override spread(cost: Cost): void {
-    const gives = this.value('unitPrice') && this.value('amount') && !('confirmUnitCount' in this.said)
-    if (!gives) super.spread(cost)
-    else if (this.value('amount') !== toNumber(this.worth()))
-      this.work('unitCount', $calculate.chu(this.raw('amount'), this.raw('unitPrice')))
+    if (this.isCounted || !this.value('unitPrice') || !this.value('amount')) super.spread(cost)
+    else this.work('unitCount', $calculate.chu(this.raw('amount'), this.exact(this.goodMsg).confirmUnitPrice))
   }
 
   /** A count that only followed from the amount follows anew from its price. */
   protected override follow(cost: Cost, changed: LineField): void {
-    const { said, operation } = this
-    const came = toNumber(operation.item.confirmUnitCount)
-    const isCounted = 'confirmUnitCount' in said || (came > 0 && this.value('unitCount') === came)
-    const gives = !isCounted && toNumber(said.confirmAmount) > 0 && this.value('unitPrice') > 0
+    const gives = !this.isCounted && toNumber(this.said.confirmAmount) > 0 && this.value('unitPrice') > 0
     if (changed === 'confirmUnitPrice' && gives) {
       this.spread(cost)
       this.unsay('confirmAmount')
