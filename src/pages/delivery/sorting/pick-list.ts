@@ -16,7 +16,7 @@ import { bestMatch, isNamed } from '@/rules/best-match'
 import { hasMovingLocations } from '@/rules/locations'
 import { amountWord, isWeighed } from '@/rules/weights'
 import { PickPopup } from './pick-popup'
-import { hasWeights, opened, type PickLine, type PickRow, receiverFields, receiverName } from './pick-row'
+import { hasWeights, keyOfLine, opened, type PickLine, type PickRow, receiverFields, receiverName } from './pick-row'
 import type { SortingTask } from './sorting-task'
 
 const inBrackets = (text: unknown) => (text ? `（${text}）` : '')
@@ -30,9 +30,6 @@ const sentAsIs = [
 const numbers = ['unitCount', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const
 const totals = ['totalCount', 'totalGrossWeight', 'totalTareWeight'] as const
 
-/** Lines that were loaded again are known by their goods and by whom it is for, as a pick names them. */
-const isSame = (one: PickLine, other: PickLine): boolean =>
-  (['goodsItemId', 'merchantId', 'customerId', 'warehouseId'] as const).every(field => sameId(one[field], other[field]))
 const isPicked = (stored: PickLine, line: PickLine): boolean =>
   stored.purchaseUnit === line.purchaseUnit &&
   sameId(stored.batchId, line.batchId) &&
@@ -159,7 +156,8 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   /** Where a line stands; `at` is where it stood before the lines were loaded again. */
   private indexOf(line: PickLine, at = this.lines.indexOf(line)): number {
     const there = this.lines[at]
-    return there && isSame(there, line) ? at : this.lines.findIndex(other => isSame(other, line))
+    const key = keyOfLine(line)
+    return there && keyOfLine(there) === key ? at : this.lines.findIndex(other => keyOfLine(other) === key)
   }
 
   private readonly scanned = new CodeQueue(async code => {

@@ -1,4 +1,5 @@
 import { $calculate, fixed } from '@/common/calculate'
+import { idKey } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { isMissing } from '@/rules/amounts'
@@ -19,6 +20,10 @@ interface Receiver {
 
 /** One goods for one store. */
 export interface PickLine extends GoodsLine, Receiver {}
+
+/** By what a line is known when it is loaded again: its goods and whom they are for, as a pick names them. */
+export const keyOfLine = ({ goodsItemId, merchantId, customerId, warehouseId }: PickLine): string =>
+  [goodsItemId, merchantId, customerId, warehouseId].map(idKey).join()
 
 /** What a row says of its goods, and a line may leave out. */
 const headFields = ['no', 'code', 'name', 'img', 'goodsSpec', 'boxedNum', 'unit', 'hasWeigh'] as const

@@ -1,6 +1,5 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $http, contentOf, type ResponseEnvelope, reading, tellFailure } from '@/common/http'
-import { sameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { Batches } from '@/documents/goods/batches'
@@ -17,7 +16,15 @@ import { isNamed } from '@/rules/best-match'
 import { SelectCustomer } from '@/select-model'
 import { approved } from '../task-fields'
 import { PickList } from './pick-list'
-import { type PickLine, type PickRow, receiverFields, receiverName, receiverNo, type SummaryMethod } from './pick-row'
+import {
+  keyOfLine,
+  type PickLine,
+  type PickRow,
+  receiverFields,
+  receiverName,
+  receiverNo,
+  type SummaryMethod,
+} from './pick-row'
 
 const methods: readonly { key: SummaryMethod; text: string }[] = [
   { key: 'BRANCH', text: '按门店分拣' },
@@ -133,10 +140,9 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   async current(row: PickRow): Promise<PickRow | undefined> {
     if (!this.uncertain) return row
     if (!(await this.reload())) return undefined
-    // a store's row may have no id of its own: then its number and its name tell whose it is
-    const keys =
-      this.method === 'BRANCH' ? (['merchantId', 'customerId', ...receiverFields] as const) : (['no'] as const)
-    const found = this.tableData.find(other => keys.every(key => sameId(other[key], row[key])))
+    // a row may have no id of its own: it is the one that holds the same lines
+    const keys = new Set(row.details?.map(keyOfLine))
+    const found = this.tableData.find(({ details }) => details?.some(line => keys.has(keyOfLine(line))))
     if (!found) toastFailure('单据已被他人修改')
     return found
   }

@@ -186,7 +186,8 @@ test.each(['GOODS', 'BRANCH'] as const)('after a lost answer each customer gets 
   const [first, second] = [{ customerId: '5001' }, { customerId: '5002' }]
   const answerWith = (...customers: object[]) => {
     const lines = customers.map(customer => ({ ...wafers, merchantId: '111', ...customer }))
-    const branchDetails = lines.map((line: PickLine) => ({ customerNo: `K${line.customerId}`, details: [line] }))
+    // two customers of one name, whose rows say no more of them
+    const branchDetails = lines.map(line => ({ customerName: '王芳', details: [line] }))
     const voucher = { handleState: 'PICKING', goodsDetails: [{ no: '100001', details: lines }], branchDetails }
     return desk.order('on', { path: 'pickVouchers', reply: { status: 2000, content: { voucher } } })
   }
