@@ -675,6 +675,18 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
   }
 })
 
+test('a price is shown as one, whatever decimals the user wants for quantities', async () => {
+  storage.setJson('info', { ...userInfo(), settings: { ORDER_COUNT_ACCURACY: '0', ORDER_PRICE_ACCURACY: '4' } })
+  const item = { ...weighed, purchaseUnit: '斤', unitPrice: 0.0123, confirmUnitPrice: 0.0123, confirmAmount: 12.3 }
+  const [task, acceptance] = [await begun({}, {}, [biscuits]), await accepting()]
+  task.tableData = [item]
+  acceptance.tableData = [item]
+  const shown = [openLine<PurchaseTaskLine>(task, item), openLine(acceptance, item)].flatMap(({ figures, goodMsg }) =>
+    figures.filter(({ kind }) => kind === 'line').map(({ key, show }) => show(goodMsg[key])),
+  )
+  expect(shown).toEqual(['0.0123', '0.00', '0.0123', '12.30'])
+})
+
 test('a scan of goods that came in two containers goes on to the one that still waits', async () => {
   const page = await accepting()
   page.tableData = [

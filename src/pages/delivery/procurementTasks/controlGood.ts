@@ -86,7 +86,7 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
         weight(`${each}毛重`, 'grossWeight'),
         weight(`${each}皮重`, 'tareWeight'),
         weight(`${each}净重`, 'purchaseRatio', false),
-        price(`${each}单价`, 'unitPrice', { show: value => money(value) }),
+        price(`${each}单价`, 'unitPrice'),
         amount('采购金额', 'amount', { typed: true }),
         weight('毛重合计', 'totalGrossWeight', false),
         weight('净重合计', 'count', false),

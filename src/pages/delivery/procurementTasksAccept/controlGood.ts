@@ -1,7 +1,14 @@
 import { $calculate } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { type LineField, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
+import {
+  amount,
+  type LineField,
+  type PopupChoice,
+  type PopupField,
+  price,
+  quantity,
+} from '@/documents/goods/line-popup'
 import { type Cost, costOf, inCents, isMissing, priceFor, sameFigure } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
@@ -20,9 +27,6 @@ declare module '@/common/voucher' {
     confirmPrice?: Numeric
   }
 }
-
-/** What goods cost is hidden with their price. */
-const cost = (label: string, key: LineField): PopupField => quantity(label, key, { kind: 'line' })
 
 /** What one container has cost: its share of what was paid for all, for the task may tell its price rounded. */
 export const paidEach = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric =>
@@ -53,8 +57,8 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
   protected fields(): PopupField[] {
     const fields = [
       quantity('验收容器数量', 'confirmUnitCount'),
-      cost('验收容器单价', 'confirmUnitPrice'),
-      cost('验收金额', 'confirmAmount'),
+      price('验收容器单价', 'confirmUnitPrice'),
+      amount('验收金额', 'confirmAmount', { typed: true }),
     ]
     if (!isWeighed(this.goodMsg)) return fields
     return [
