@@ -63,7 +63,7 @@ test('another basis prices all lines anew, as their popup would: what a small un
     return question
   }
   const unknown = { name: '面包', no: '2', count: 1000, price: 0.1234, amount: 123.4 }
-  const screws = { name: '螺丝', no: '3', count: 100_000, price: 0.01, amount: 1000, stockCost: 0.0045 }
+  const screws = { name: '螺丝', no: '3', count: 100_000, price: 0.01, amount: 1000, stockCost: 0.0123 }
   await page.apply({
     lines: [
       { ...goods, count: 2, price: 8, amount: 16, deliveryPrice: 16, deliveryAmount: 1 },
@@ -79,7 +79,7 @@ test('another basis prices all lines anew, as their popup would: what a small un
     { price: '15.00', priceType: 2, amount: '30.00', deliveryAmount: '32.00' },
     { price: '15.00', amount: 7 },
     unknown,
-    { amount: '450.00' },
+    { price: '0.0123', amount: '1230.00' },
   ])
   expect(openLine(page, goods).goodMsg.price).toBe(15)
   expect(openLine(page, { ...goods, stockCost: 0 }).goodMsg.price).toBe(9)

@@ -40,11 +40,14 @@ function delivered(line: GoodsLine, came: GoodsLine = {}): Partial<GoodsLine> {
 /** The server knows the bases by these numbers. */
 const priceNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST: 2, GOODS_FUTURE_PRICE: 0 }
 
-/** A line at the price of another basis; one for which nobody knows a price keeps its own. */
+/**
+ * A line at the price of another basis, in whole cents. Goods of less than one yuan keep four decimals: a cent is too much of
+ * them. One for which nobody knows a price keeps its own.
+ */
 function repriced(line: GoodsLine, basis: string): GoodsLine {
-  const known = priceByBasis(line, basis, 'eachSmallUnit', false)
-  if (!toNumber(known)) return line
-  const price = priceFor(known, 1, 2)
+  const known = toNumber(priceByBasis(line, basis, 'eachSmallUnit', false))
+  if (!known) return line
+  const price = priceFor(known, 1, known < 1 ? 4 : 2)
   const worth = toNumber(line.count) ? { amount: amountOf(line.count, price), ...delivered(line) } : {}
   return { ...line, price, priceType: priceNumbers[basis], ...worth }
 }
