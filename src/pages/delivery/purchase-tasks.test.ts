@@ -655,6 +655,11 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
     [{ confirmAmount: '100' }, { confirmUnitCount: '7000.00' }],
     [{ confirmUnitCount: '6999' }, { confirmAmount: '99.99' }],
   ],
+  // a box of 24, from a task that tells them
+  [
+    { unit: '箱', ratio: 24, purchaseRatio: 24, unitCount: 3, unitPrice: 48, amount: 144 },
+    [{ confirmUnitCount: '3' }, { confirmCount: '3.00', confirmTotalCount: '72.00', confirmPrice: '48.0000' }],
+  ],
   // two tasks, each at a price of its own
   [
     { unitCount: 4, unitPrice: 100, amount: 440 },

@@ -7,6 +7,7 @@ import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { sources, sourcesText } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
 import { priceFor } from '@/rules/amounts'
+import { isWeighed } from '@/rules/weights'
 import { AcceptedLine, paidEach } from './controlGood'
 import { pickTasks, tasksIn } from './tasks'
 
@@ -21,12 +22,15 @@ declare module '@/common/voucher' {
 
 const isAccepted = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confirmUnitCount) > 0
 
+/** How much of the goods a container holds. One of their own unit is one of them: older tasks tell the small units in it. */
+const heldIn = (line: GoodsLine) => (!isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio)
+
 /** The lines begin with what the buyer has told: how many of each have come is left to say. */
 const begun = (line: GoodsLine): GoodsLine => ({
   ...line,
   confirmGrossWeight: line.grossWeight,
   confirmTareWeight: line.tareWeight,
-  confirmPurchaseRatio: line.purchaseRatio,
+  confirmPurchaseRatio: heldIn(line),
   confirmUnitPrice: toNumber(priceFor(paidEach(line), 1)),
 })
 
