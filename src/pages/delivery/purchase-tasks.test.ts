@@ -334,6 +334,7 @@ test('whoever opens a task for it begins it; who only views it begins, changes a
   expect([page.handling.label, page.tools.length, page.bar().length, page.unsaved]).toEqual(['正在采购', 2, 1, false])
   expect((await desk.requests('startHandle')).length).toBe(1)
   expect(page.card({ adviceCount: 12, unitCount: 2, purchaseRatio: 6 })).toMatchObject({ tint: 'complete' })
+  expect(page.card({ adviceCount: 12, unitCount: 12, purchaseRatio: '0.0000' })).toMatchObject({ tint: 'complete' })
   page.settingForm = {}
   expect([page.tools, page.card(page.rows[0]!).remove]).toEqual([[], undefined])
 })

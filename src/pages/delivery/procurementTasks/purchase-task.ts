@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { amountFormat, countFormat, priceFormat } from '@/common/number-format'
+import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import { goodsToBuy } from '@/documents/editor/purchase-edit'
 import type { Happening } from '@/documents/editor/voucher-protocol'
@@ -19,7 +19,9 @@ declare module '@/common/voucher' {
   }
 }
 
-const bought = ({ unitCount, purchaseRatio }: GoodsLine): number => $calculate.cheng(unitCount, purchaseRatio)
+/** How much of a goods has been bought; what isn't weighed comes one by one until somebody says how many a container holds. */
+const bought = (line: GoodsLine): number =>
+  $calculate.cheng(line.unitCount, toNumber(line.purchaseRatio) || (isWeighed(line) ? 0 : 1))
 
 /** What a buyer is to bring from the market. He saves what he has bought as a whole, as often as he likes. */
 export class PurchaseTask extends DocumentTask {
