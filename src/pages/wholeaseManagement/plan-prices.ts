@@ -124,14 +124,23 @@ function raised(price: number, { calcValue, addPriceType, wipeType = '' }: Price
   return decimals === undefined ? whole : rounded(whole, decimals) || whole
 }
 
+/**
+ * The step of a ladder that a quantity is on: of several the last. One that lies between two steps, as 9.5 does between "to 9"
+ * and "from 10", is still on the lower one; beyond them all it is on none. A step may have no end.
+ */
+function stepFor(rows: readonly PlanRow[], quantity: number): PlanRow | undefined {
+  const endOf = ({ end }: PlanRow) => toNumber(end) || Number.POSITIVE_INFINITY
+  const on = (count: number) => rows.filter(row => toNumber(row.start) <= count && count <= endOf(row)).at(-1)
+  const isBelowOne = rows.some(({ start }) => quantity < toNumber(start))
+  const passed = rows.map(endOf).filter(end => end < quantity)
+  return on(quantity) ?? (isBelowOne ? on(Math.max(...passed)) : undefined)
+}
+
 /** The rule for a goods: that of its quantity, which is known later, or of its brand, or else the plan's own. */
 function ruleFor({ type, own, rows }: CustomerPlan, { brandId }: GoodsLine, count?: Numeric): PriceRule {
-  // what is weighed may lie between two steps, at 9.5 between "to 9" and "from 10": it is still on the lower one
-  const reaches = ({ start, end }: PlanRow) =>
-    toNumber(start) <= toNumber(count) && Math.floor(toNumber(count)) <= toNumber(end)
   const row =
     type === 'LADDER' && count !== undefined
-      ? rows.filter(reaches).at(-1)
+      ? stepFor(rows, toNumber(count))
       : type === 'BRAND' && brandId
         ? rows.find(({ id }) => sameId(id, brandId))
         : undefined

@@ -40,6 +40,14 @@ describe('the price of a plan', () => {
   const raised = (appoint: string, calcValue: number, addPriceType: string, wipeType = '') =>
     by(appoint, 100, { calcValue, addPriceType, wipeType })
   const steps = by('MEMBER_PRICE4', 95, { type: option('LADDER'), ladder })
+  // the highest one first, by weight
+  const fine = by('MEMBER_PRICE4', 100, {
+    type: option('LADDER'),
+    ladder: JSON.stringify([
+      { start: 1, end: null, price: 'WHOLESALE_PRICE4' },
+      { start: 0.5, end: 0.75, price: 'WHOLESALE_PRICE2' },
+    ]),
+  })
   const ofBrand = by('WHOLESALE_PRICE4', null, {
     type: option('BRAND'),
     ladder: brands,
@@ -85,6 +93,9 @@ describe('the price of a plan', () => {
     ['of two steps the later one counts', steps, { count: '50' }, { referPrice: 8, price: 7.6 }],
     ['on a step less than a cent stays what it is', steps, { count: '50', wholesalePrice4: 0.004 }, { price: 0.0038 }],
     ['between two steps', steps, { count: '9.5' }, { referPrice: 10.333 }],
+    ['between two with decimals', fine, { count: '0.9' }, { referPrice: 9.99 }],
+    ['below the first', fine, { count: '0.4' }, { referPrice: 7 }],
+    ['on one without an end', fine, { count: '5000' }, { referPrice: 8 }],
     [
       'rounding gives nothing away',
       raised('COST_PRICE', 10, 'RATE', 'JIAO_ROUND'),
