@@ -117,17 +117,20 @@ test('an order form that somebody else has used up changes nothing, and can be l
   expect([page.form.merchantNo, page.form.warehouseNo]).toEqual(['0002', ''])
 })
 
-test.each([
-  ['beside those of a sale', { saleVoucherId: '7' }, [{ ...sold, count: 10, saleCount: 10 }]],
-  ['without one, which some servers say with a 0', { saleVoucherId: '0' }, []],
-])('goods that are returned %s cost what the ladder says', async (_, sale, lines) => {
-  const added = { ...sold, goodsItemId: '1060', wholesalePrice1: 6, count: 1 }
-  const voucher = { ...header, ...sale, customerId: '5004', state: 'NOAUDIT' }
-  const stored = { voucherType: 'SL_WHOLESALE_REFUND', voucher, details: [...lines, added] }
-  const page = await open('salesReturnOrder', (await desk.order('document', stored)).id)
+test.each<[string, string, VoucherHeader, GoodsLine[], number]>([
+  ['beside those of a sale', 'salesReturnOrder', { saleVoucherId: '7' }, [{ ...sold, count: 10, saleCount: 10 }], 5.7],
+  ['without a sale, which some servers say with a 0', 'salesReturnOrder', { saleVoucherId: '0' }, [], 5.7],
+  ['that may be those of a sale', 'salesReturnOrder', { saleVoucherId: '7' }, [], 4],
+  ['that may be those of an order', 'salesOrder', { purchaseOrderId: '7' }, [], 4],
+])('stored goods %s cost what the ladder says, or what was agreed on', async (_, folder, source, lines, price) => {
+  const last = { ...sold, goodsItemId: '1060', wholesalePrice1: 6, count: 1, saleCount: 0, purchaseCount: null }
+  const voucher = { ...header, ...source, customerId: '5004', state: 'NOAUDIT' }
+  const voucherType = folder === 'salesOrder' ? 'SL_WHOLESALE_SALE' : 'SL_WHOLESALE_REFUND'
+  const { id } = await desk.order('document', { voucherType, voucher, details: [...lines, last] })
+  const page = await open(folder, id)
   await page.readPlan('5004')
   await enterLine(page, page.tableData.at(-1)!, { count: '500' })
-  expect(page.tableData.at(-1)).toMatchObject({ price: 5.7 })
+  expect(page.tableData.at(-1)).toMatchObject({ price })
 })
 
 test('goods come back from a sale into their batches, at its prices; another customer has nothing to do with it', async () => {

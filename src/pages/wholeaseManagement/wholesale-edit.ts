@@ -130,9 +130,21 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     }
   }
 
+  /** What its lines call the quantity in the documents that it can be made from. */
+  protected readonly agreedCount: 'purchaseCount' | 'saleCount' | undefined = undefined
+  /** Whether it is made from other documents. */
+  get isMade(): boolean {
+    return this.agreedCount !== undefined && this.sourceFields.some(field => String(this.form[field] ?? '') !== '')
+  }
   /** Whether a line keeps its price, whatever its quantity: it was agreed on in the document that the line comes from. */
-  private isPriced({ purchaseCount, saleCount }: GoodsLine): boolean {
-    return toNumber(purchaseCount) > 0 || toNumber(saleCount) > 0
+  private isPriced(line: GoodsLine): boolean {
+    return this.agreedCount !== undefined && toNumber(line[this.agreedCount]) > 0
+  }
+  /** Where the server says of no line that it comes from there, nobody knows which ones do: all of them keep their price. */
+  protected override initFormTable(_content: VoucherLoadReply) {
+    const { agreedCount, isMade, tableData } = this
+    if (!agreedCount || !isMade || tableData.some(line => this.isPriced(line))) return
+    this.tableData = tableData.map(line => ({ ...line, [agreedCount]: line.count }))
   }
   /** Whether a line has a price for this customer. */
   isHis({ pricedFor }: GoodsLine): boolean {
@@ -144,7 +156,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return this.tableData.map(line => ({
       ...line,
       pricedFor: line.pricedFor ?? customerId,
-      ...(this.isPriced(line) && { purchaseCount: 0, saleCount: 0 }),
+      ...(this.agreedCount && this.isPriced(line) && { [this.agreedCount]: 0 }),
     }))
   }
   /** What a line costs where the plan goes by the quantity. Goods without a price for it keep the one that they have. */

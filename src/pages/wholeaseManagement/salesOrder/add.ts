@@ -1,3 +1,4 @@
+import type { VoucherLoadReply } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { batchOut, handler, remark, text } from '@/documents/editor/header-rows'
 import { numberedOrganisation, numberedWarehouse, organisation, warehouse } from '@/documents/editor/place-rows'
@@ -20,6 +21,7 @@ export default class WholesaleSale extends WholesaleEdit {
     'purchaseOrderId',
     'purchaseOrderNo',
   ] as const
+  protected override readonly agreedCount = 'purchaseCount'
 
   readonly headerRows = [
     orders,
@@ -45,11 +47,12 @@ export default class WholesaleSale extends WholesaleEdit {
     ['purchaseId', '请选择经手人'],
   ]
 
-  protected override initFormTable() {
+  protected override initFormTable(content: VoucherLoadReply) {
     const { purchaseList } = this.options as { purchaseList?: readonly SourceRef[] }
     const orders = (this.selectId && purchaseList) || []
     this.form.purchaseVoucherIds = orders.map(({ id }) => String(id))
     this.form.purchaseVoucherNos = orders.map(({ no }) => no)
+    super.initFormTable(content)
   }
   /** What the order forms are called is known to the server. */
   protected override extras() {

@@ -2,7 +2,6 @@ import type { LineOperation } from '@/common/voucher'
 import { batchOut, handler, remark, text } from '@/documents/editor/header-rows'
 import { numberedOrganisation, numberedWarehouse, organisation, warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
-import { isMissing } from '@/rules/amounts'
 import { ASK_ORGANISATION, customer, plan, salesman, WholesaleEdit } from '../wholesale-edit'
 import { WholesaleLine } from '../wholesale-line'
 import { sale } from './sale'
@@ -14,6 +13,7 @@ export default class WholesaleReturn extends WholesaleEdit {
   // goods come in again: what is left of their batch is no limit
   override readonly batches = new Batches(this, { keepsPrice: true })
   override readonly sourceFields = ['saleVoucherId', 'saleVoucherNo'] as const
+  protected override readonly agreedCount = 'saleCount'
 
   readonly headerRows = [
     sale,
@@ -27,13 +27,6 @@ export default class WholesaleReturn extends WholesaleEdit {
     text('联系人', 'sender'),
     remark,
   ]
-
-  /** Lines of a sale keep its prices. A server that says of none how many were sold doesn't know which ones they are. */
-  protected override initFormTable() {
-    const isTold = this.tableData.some(({ saleCount }) => !isMissing(saleCount))
-    if (isTold || !this.form.saleVoucherId) return
-    this.tableData = this.tableData.map(line => ({ ...line, saleCount: line.count }))
-  }
 
   protected override extras() {
     return { ...super.extras(), type: 'REFUND' }
