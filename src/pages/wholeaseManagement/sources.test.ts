@@ -82,15 +82,20 @@ test('a sale takes the lines, the customer and the place of order forms, at the 
   expect([second.voucher.id, third.voucher.id === page.selectId, page.selectId === first]).toEqual(['', true, false])
 })
 
-test('who had only chosen the wrong customer goes on with the same orders, at the prices that were agreed on', async () => {
+test('another customer takes the orders only after a question that names him', async () => {
   const page = await open('salesOrder')
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
-  const { purchaseVoucherIds } = page.form
-  for (const id of ['5001', '5007', '5004']) {
-    expect(page.form.purchaseVoucherIds).toHaveLength(id === '5001' ? 2 : 0)
-    await (await choose(page, '大客户', SelectClientele, { id, no: id, name: id })).picked
+  const other = async (sure: boolean) => {
+    const { picked } = await choose(page, '大客户', SelectClientele, { id: '5001', no: 'K0001', name: '人民路饭店' })
+    expect(await say(sure)).toBe('切换大客户为【人民路饭店】会清空所选择的单据，是否确认切换？')
+    await picked
+    return [page.form.customerId, page.form.purchaseVoucherIds?.length, page.tableData[0]?.purchaseCount]
   }
-  expect([page.form.purchaseVoucherIds, page.tableData[0]]).toMatchObject([purchaseVoucherIds, { purchaseCount: 10 }])
+  expect(await other(false)).toEqual(['5004', 2, 10])
+  expect(await other(true)).toEqual(['5001', 0, 0])
+  // who comes back without them has nothing more to lose
+  await (await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })).picked
+  expect([page.form.customerId, page.tableData[0]?.price]).toEqual(['5004', 4])
 })
 
 test('an order form that somebody else has used up changes nothing, and can be left out', async () => {
@@ -159,15 +164,13 @@ test('goods come back from a sale into their batches, at its prices; another cus
     voucher: { type: 'REFUND', saleVoucherId: sale.id },
     details: [batch],
   })
-  const details = [{ ...page.tableData[0]!, saleCount: null }]
-  await desk.order('on', { path: `${page.selectId}/update`, reply: { content: { details } }, merge: true })
-  await page.init()
-  expect(page.tableData).toMatchObject([{ count: 12, saleCount: 12 }])
 
   const { picked } = await choose(page, '销售单', SelectDocuments, [await approved('SL_WHOLESALE_SALE')])
   expect(await say(false)).toBe(`单据${page.form.no}会保留上次保存的内容，并另建新单据，是否继续?`)
   await picked
-  await (await choose(page, '大客户', SelectClientele, { id: '5001', no: 'K0001', name: '人民路饭店' })).picked
+  const other = await choose(page, '大客户', SelectClientele, { id: '5001', no: 'K0001', name: '人民路饭店' })
+  await say(true)
+  await other.picked
   const { saleVoucherId, saleVoucherNo } = page.form
   expect([saleVoucherId, saleVoucherNo, page.tableData[0]]).toMatchObject(['', '', { price: 4, saleCount: 0 }])
 })
@@ -186,7 +189,13 @@ test('an order form asks the catalogue for the customer’s price, and prices it
   await enterLine(page, goods, { count: '12', amount: '100' })
   expect(page.tableData).toMatchObject([{ price: '8.3333', amount: 100 }])
 
-  await (await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })).picked
+  // a price that was typed goes only after a question
+  for (const sure of [false, true]) {
+    expect(page.tableData).toMatchObject([{ price: '8.3333', amount: 100 }])
+    const { picked } = await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })
+    expect(await say(sure)).toBe('切换大客户为【建设路饭店】会重新计算商品价格，是否确认切换？')
+    await picked
+  }
   expect(page.tableData).toMatchObject([{ referPrice: 8.7, price: 8.27, discount: 95.06, amount: 99.24 }])
   expect(page.form.originNo).toBe('')
   await page.saveOrder('NOAUDIT')

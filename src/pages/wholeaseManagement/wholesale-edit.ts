@@ -203,10 +203,17 @@ export const salesmanOf = ({ customer }: PlanReply): Partial<VoucherHeader> => (
   salesmanName: customer?.employeeName ?? '',
 })
 
-/** Lines as another customer has made them: how they were for the first one, and the documents that they came from. */
-const before = new WeakMap<readonly GoodsLine[], { lines: readonly GoodsLine[]; header: Partial<VoucherHeader> }>()
+/**
+ * What another customer takes from the document, where he does: the documents that it is made from, which have nothing to do
+ * with him, or prices, of which some may have been typed.
+ */
+function lossTo(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
+  if (page.isMade) return '清空所选择的单据'
+  const isRepriced = lines.some(({ price }, at) => toNumber(price) !== toNumber(page.tableData[at]?.price))
+  return isRepriced ? '重新计算商品价格' : ''
+}
 
-/** The customer, who brings his plan and his salesman. The documents of another one have nothing to do with him. */
+/** The customer, who brings his plan and his salesman. Nothing goes for another one before the user has agreed. */
 export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRow => ({
   label: '大客户',
   field: 'customerName',
@@ -218,17 +225,14 @@ export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRo
     const reply = row && (await page.readPlan(row.id))
     if (!row || !reply || sameId(row.id, page.form.customerId)) return undefined
     const { plan } = reply
-    const { customerId } = page.form
-    const former = before.get(page.tableData)
-    // who had only chosen the wrong one goes on with the same document
-    const isBack = former && sameId(former.header.customerId, row.id)
-    const lines = isBack ? former.lines : page.linesFor(page.planOf(reply))
-    const sources = Object.fromEntries(page.sourceFields.map(field => [field, page.form[field]]))
-    if (!isBack) before.set(lines, former ?? { lines: page.tableData, header: { ...sources, customerId } })
+    const lines = page.linesFor(page.planOf(reply))
+    const loss = lossTo(page, lines)
     return {
+      // his name tells who has only touched the wrong one
+      ask: loss !== '' && `切换大客户为【${row.name}】会${loss}，是否确认切换？`,
       ...(lines.length > 0 && { lines }),
       header: {
-        ...(isBack ? former.header : page.withoutSources()),
+        ...page.withoutSources(),
         customerId: row.id,
         customerName: row.name,
         customerNo: row.no,

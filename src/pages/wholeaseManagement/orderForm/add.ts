@@ -1,9 +1,10 @@
-import { $calculate, rounded } from '@/common/calculate'
+import { rounded } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { date, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
+import { costOf } from '@/rules/amounts'
 import { type CustomerPlan, discountOf, forOrders, type PlanReply, planPrices } from '../plan-prices'
 import { ASK_ORGANISATION, customer, plan, WholesaleEdit } from '../wholesale-edit'
 import { WholesaleLine } from '../wholesale-line'
@@ -65,14 +66,13 @@ export default class WholesaleOrder extends WholesaleEdit {
     return { ...super.controlGoodBefore(operation), ...own, count: 0, amount: 0 }
   }
 
-  /** Another customer orders the same goods at his own prices; where his plan names none, nothing is given away. */
+  /** Another customer orders the same goods at his own prices. Where his plan names none, a line keeps the one that it has. */
   override linesFor(plan: CustomerPlan): readonly GoodsLine[] {
     return this.tableData.map(line => {
-      const goods = { ...line, price: 0 }
-      const priced = { ...line, ...planPrices(plan, goods, plan.type === 'LADDER' ? line.count : undefined) }
-      const { price, referPrice, count } = priced
+      const priced = { ...line, ...planPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined) }
+      const { price, referPrice } = priced
       if (toNumber(referPrice) === 0) return line
-      return { ...priced, discount: discountOf(price, referPrice), amount: rounded($calculate.cheng(count, price), 2) }
+      return { ...priced, discount: discountOf(price, referPrice), amount: rounded(costOf(priced, line), 2) }
     })
   }
 
