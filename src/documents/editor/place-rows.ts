@@ -24,16 +24,15 @@ export const warehouseFields: readonly (keyof Place)[] = [
   'warehouseBatchOutWay',
 ]
 
-/** Terms of a document that also keeps the numbers of its organisation and of its warehouse. */
-export const numberedOrganisation = {
-  number: 'merchantNo',
-  clears: [...warehouseFields, ...handlerFields, 'warehouseNo'],
-} as const
-export const numberedWarehouse = { number: 'warehouseNo' } as const
+const numberOf = (name: string) => name.replace(/Name$/, 'No')
+
+/** What a choice changes. Where the header keeps numbers beside names, each goes with its name, and that of what is chosen comes. */
+function withNumbers(page: Page, header: Partial<VoucherHeader>, name: Field, no?: string): Partial<VoucherHeader> {
+  const numbered = Object.keys(header).filter(field => field !== numberOf(field) && numberOf(field) in page.form)
+  return { ...header, ...Object.fromEntries(numbered.map(field => [numberOf(field), (field === name && no) || ''])) }
+}
 
 interface Choice<Row> {
-  /** The header's name for the number of what is chosen, where it keeps that. */
-  number?: Field
   /** Why a row can't be taken: nothing changes then. An empty text says no more, where the user has been told. */
   refuses?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
 }
@@ -68,7 +67,6 @@ export function organisation(
     ask = ASK_ORGANISATION,
     free,
     quiet,
-    number,
     ...choice
   }: OrganisationTerms = {},
 ): HeaderRow {
@@ -81,7 +79,7 @@ export function organisation(
       const picked = await open(SelectMerchant, { errorState: 'DISABLED', ...offered(page.form) })
       const row = await accepted(picked, page, choice)
       if (!row) return undefined
-      const taken = { [id]: row.id, [name]: row.name, ...(number && { [number]: row.no ?? '' }) }
+      const taken = { [id]: row.id, [name]: row.name }
       const bare = page.tableData.length === 0 && (quiet !== 'alone' || !clears.some(field => page.form[field]))
       const keeps = free || (quiet === 'keeps' && bare)
       const other = !keeps && page.form[id] && !sameId(page.form[id], row.id)
@@ -89,9 +87,9 @@ export function organisation(
         ? {
             ask: !(quiet && bare) && ask,
             lines: [],
-            header: { ...emptied(...clears), ...taken },
+            header: withNumbers(page, { ...emptied(...clears), ...taken }, name, row.no),
           }
-        : { header: taken }
+        : { header: withNumbers(page, taken, name, row.no) }
     },
   }
 }
@@ -171,7 +169,6 @@ export function warehouse(
     offered,
     marked = true,
     tellsStock,
-    number,
     ...choice
   }: WarehouseTerms = {},
 ): HeaderRow {
@@ -185,15 +182,14 @@ export function warehouse(
     async pick(page) {
       const picked = await pickWarehouse(page.form[owner], offered)
       const row = await accepted(picked, page, choice)
-      if (!row)
+      if (!row) {
         return picked && page.tableData.length === 0
-          ? { header: emptied(...fields, ...(number ? [number] : [])) }
+          ? { header: withNumbers(page, emptied(...fields), name) }
           : undefined
-      const taken = takeWarehouse(row)
-      const header = {
-        ...Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]])),
-        ...(number && { [number]: row.no ?? '' }),
       }
+      const taken = takeWarehouse(row)
+      const place = Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]]))
+      const header = withNumbers(page, place, name, row.no)
       const warehouseId = page.form[id]
       const moving = hasMovingLocations(row.locationManage)
       const sourced = page.sourceFields.some(field => page.form[field])

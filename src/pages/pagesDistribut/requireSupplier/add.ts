@@ -1,14 +1,7 @@
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachments, costs, date, handler, remark, supplier } from '@/documents/editor/header-rows'
-import {
-  centre,
-  numberedOrganisation,
-  numberedWarehouse,
-  organisation,
-  storeOf,
-  warehouse,
-} from '@/documents/editor/place-rows'
+import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
 import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { exactPrice, fromOrders } from '@/documents/editor/supplier-sources'
 import { quantity } from '@/documents/goods/line-popup'
@@ -43,8 +36,8 @@ export default class RequireSupplier extends SuppliedEdit {
     order,
     supplier({ errorState: '' }),
     organisation('配送中心', { party: centre, free: true }),
-    organisation('组织机构', { ...numberedOrganisation, party: storeOf('组织机构') }),
-    warehouse('入库仓库', { ...numberedWarehouse, clearsLines: 'movingUnlessSourced' }),
+    organisation('组织机构', { party: storeOf('组织机构') }),
+    warehouse('入库仓库', { clearsLines: 'movingUnlessSourced' }),
     costs,
     date('入库日期'),
     date('付款日期', 'paymentTime', { must: true }),

@@ -1,7 +1,7 @@
 import type { VoucherLoadReply } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { batchOut, handler, remark, text } from '@/documents/editor/header-rows'
-import { numberedOrganisation, numberedWarehouse, organisation, warehouse } from '@/documents/editor/place-rows'
+import { organisation, warehouse } from '@/documents/editor/place-rows'
 import type { SourceRef } from '@/documents/editor/source-documents'
 import { Batches } from '@/documents/goods/batches'
 import { customer, plan, salesman, WholesaleEdit } from '../wholesale-edit'
@@ -25,8 +25,8 @@ export default class WholesaleSale extends WholesaleEdit {
 
   readonly headerRows = [
     orders,
-    organisation('批发机构', numberedOrganisation),
-    warehouse('出货仓库', numberedWarehouse),
+    organisation('批发机构'),
+    warehouse('出货仓库'),
     batchOut,
     customer(),
     handler(),

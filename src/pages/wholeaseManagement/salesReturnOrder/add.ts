@@ -1,6 +1,6 @@
 import type { LineOperation } from '@/common/voucher'
 import { batchOut, handler, remark, text } from '@/documents/editor/header-rows'
-import { numberedOrganisation, numberedWarehouse, organisation, warehouse } from '@/documents/editor/place-rows'
+import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
 import { ASK_ORGANISATION, customer, plan, salesman, WholesaleEdit } from '../wholesale-edit'
 import { WholesaleLine } from '../wholesale-line'
@@ -17,8 +17,8 @@ export default class WholesaleReturn extends WholesaleEdit {
 
   readonly headerRows = [
     sale,
-    organisation('批发机构', { ...numberedOrganisation, ask: ASK_ORGANISATION }),
-    warehouse('收货仓库', numberedWarehouse),
+    organisation('批发机构', { ask: ASK_ORGANISATION }),
+    warehouse('收货仓库'),
     batchOut,
     customer(),
     handler({ own: true }),
