@@ -67,7 +67,7 @@ test('goods are added once, and the order saved as a whole before it is reported
   // who closes its popup keeps one piece of it
   await answer(ControlGood)
   await choosing
-  expect(page.tableData[2]).toMatchObject({ count: 1, realAmount: added!.price, hasUpdate: true })
+  expect(page.tableData[2]).toMatchObject({ count: 1, realAmount: added!.price, hasUpdate: true, hasStockUp: true })
   expect(bar(page)).toEqual([['保存', false]])
 
   await desk.order('on', { path: 'stockCompleted', delay: 300 })

@@ -156,8 +156,8 @@ export class MallOrder extends DocumentTask {
   protected override picked(goods: GoodsLine): LineOperation {
     const { price } = goods
     const worth = { oldPrice: price, avgPrice: price, count: 1, realAmount: price }
-    // the catalogue doesn't know whether it has been stocked: what is added here is
-    const item = { ...goods, ...worth, hasUpdate: true, hasRefund: false, hasStockUp: undefined }
+    // what is added here lies ready, and says so: nobody could put a 0 right that the server has for it after a save
+    const item = { ...goods, ...worth, hasUpdate: true, hasRefund: false, hasStockUp: true }
     this.editGood(-1, item)
     return { item, type: 'add', index: this.tableData.length - 1 }
   }
