@@ -37,26 +37,39 @@ test('a price that a document has changed stays when a record that was open mean
   expect([overlay.toast, await read()]).toMatchObject(['保存成功', { vipPrice: 4.9, spare4: '新备注' }])
 })
 
-test('what can only be read goes out as it is with its key, and what follows on a choice goes with that choice', async () => {
+test('what a user has not changed goes out as a colleague has left it, and what follows on his choice goes with that choice', async () => {
   /** What is sent where a colleague has changed this since the record was opened. */
-  const sent = async (page: RecordEdit<object>, id: string, formData: Fields, ...answers: Promise<unknown>[]) => {
+  const sent = async <Page extends RecordEdit<object>>(
+    page: Page,
+    changed: Parameters<Page['set']>[0],
+    formData: Fields,
+    ...answers: Promise<unknown>[]
+  ) => {
     await page.getData()
-    page.set({ name: '新名称' })
-    await desk.order('on', { method: 'GET', path: `${id}/update`, merge: true, reply: { content: { formData } } })
+    page.set(changed)
+    const path = `${page.selectId}/update`
+    await desk.order('on', { method: 'GET', path, merge: true, reply: { content: { formData } } })
     await Promise.all([page.saveGoods(), ...answers])
-    return (await desk.requests(`${id}/update`)).find(({ method }) => method === 'PUT')?.body
+    return (await desk.requests(path)).filter(({ method }) => method === 'PUT').at(-1)?.body
   }
   const screen = (id: string) => openScreen('/pages/x/add', { id })
   const stopped = { state: { key: 'DISABLED', text: '禁用' } }
-  expect(await sent(new GroupEdit(screen('1022')), '1022', stopped)).toMatchObject({
+  expect(await sent(new GroupEdit(screen('1022')), { name: '新名称' }, stopped)).toMatchObject({
+    name: '新名称',
     state: 'DISABLED',
     stateText: '禁用',
   })
-  const monthly = { balanceMode: 'MONTH', settlePeriod: 30 }
+
+  const customer = async (changed: Fields, colleagues: Fields) => {
+    const formData = { balanceMode: 'OTHER', settlePeriod: 30 }
+    await desk.order('on', { method: 'GET', path: '5003/update', merge: true, reply: { content: { formData } } })
+    return sent(new CustomerEdit(screen('5003')), changed, colleagues, say(true))
+  }
   const weekly = { balanceMode: 'WEEK', settlePeriod: 7 }
-  const reply = { content: { formData: weekly } }
-  await desk.order('on', { method: 'GET', path: '5003/update', merge: true, reply })
-  expect(await sent(new CustomerEdit(screen('5003')), '5003', monthly, say(true))).toMatchObject(weekly)
+  expect(await customer({ name: '新名称' }, weekly)).toMatchObject({ name: '新名称', ...weekly })
+  // a month has 30 days, as the period had before
+  const monthly = { balanceMode: 'MONTH', settlePeriod: 30 }
+  expect(await customer(monthly, { settlePeriod: 10 })).toMatchObject(monthly)
 })
 
 type Changed = Fields | Promise<Fields>

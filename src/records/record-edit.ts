@@ -102,6 +102,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** The form says what the server does: from now on it is the user's. */
   protected begin(): void {
     this.known = [this.said]
+    this.entered.clear()
     this.loading = 'done'
   }
 
@@ -132,9 +133,22 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   }
   /** What the server may say without anybody else's doing: the record as it was loaded, then what it was told since. */
   known: readonly Said[] = []
+  /** The fields that the user has entered, and those that a choice of his has set besides. */
+  private readonly entered = new Set<string>()
+
+  /** What the user has changed, with all that follows from it, be it as it was before. The rest of a record is the server's. */
+  get changed(): { form: Partial<Form>; own: Record<string, unknown> } {
+    const { said, known } = this
+    const others = Object.keys(said).filter(field => known.some(one => said[field] !== one[field]))
+    // put back to what it was, nothing is changed
+    const fields = others.length > 0 ? [...others, ...this.entered] : []
+    const his = (all: object) => Object.fromEntries(Object.entries(all).filter(([field]) => fields.includes(field)))
+    return { form: his(this.form) as Partial<Form>, own: his(this.own) }
+  }
 
   set(fields: Partial<Form>): void {
     Object.assign(this.form, fields)
+    for (const field of Object.keys(fields)) this.entered.add(field)
     this.forgotten = this.forgotten.filter(field => !(field in fields))
     this.unsaved = true
   }
@@ -219,32 +233,18 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** What is shown while it is sent. */
   protected readonly sendingText: string = '加载中...'
 
-  /**
-   * Which of these fields users fill in, and which can only be read, such as prices that documents change. The others may change
-   * by themselves.
-   */
-  private parted(fields: readonly string[]): [filledIn: string[], readOnly: string[]] {
-    const { rows } = this
-    // what a choice of his has closed goes with that choice
-    const unchosen = Object.assign(Object.create(toRaw(this)), { form: {} })
-    const closed = rows.filter(({ enabled }) => enabled && !enabled(this as never) && !enabled(unchosen as never))
+  /** Which of these users fill in, as the form stands. The others may change by themselves, or by documents. */
+  private filledIn(fields: readonly string[]): string[] {
+    const open = this.rows.filter(({ enabled }) => enabled?.(this as never) ?? true)
     const besides = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.own))
     // a row may show a part of its field only
-    const open = rows.filter(row => !closed.includes(row)).map(({ field }) => field.split('.')[0]!)
-    const openRows = [...open, ...besides].map(field => ({ field }))
-    const filledIn = fields.filter(field => rowFor(openRows, field))
-    return [filledIn, fields.filter(field => !filledIn.includes(field) && rowFor(closed, field))]
+    const rows = [...open.map(({ field }) => field.split('.')[0]!), ...besides].map(field => ({ field }))
+    return fields.filter(field => rowFor(rows, field))
   }
-  /** What he can't change goes out as it is by now. What his own choices have decided stays. */
-  private refresh(readOnly: readonly string[], { form, said }: this): void {
-    const own = this.said
-    const fields = readOnly.filter(field => own[field] === this.known[0]?.[field] && own[field] !== said[field])
-    const from = (fresh: object) => Object.fromEntries(fields.map(field => [field, fresh[field as never]]))
-    Object.assign(this.form, from(form))
-    this.known = this.known.map(one => ({ ...one, ...from(said) }))
-  }
-
-  /** Looks a stored record up before it is sent: nobody writes over what he hasn't seen. */
+  /**
+   * Looks a stored record up before it is sent: nobody writes over what he hasn't seen. What goes out is the record as it is by
+   * now, with what this user has changed laid over it.
+   */
   private async lookFirst(): Promise<boolean> {
     if (this.isNew) return true
     // a form that stands on this one takes the record as it is now: what a form makes of a record is then no difference
@@ -258,16 +258,18 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     }
     other.take(content)
     const now = other.said
-    const [fields, readOnly] = this.parted(Object.keys({ ...this.said, ...now }))
-    const overtaken = isOvertaken(fields, now, [...this.known, this.said])
-    if (overtaken && !(await askToGoOn(CHANGED))) {
+    const fields = Object.keys({ ...this.said, ...now })
+    const known = [...this.known, this.said]
+    if (!isOvertaken(fields, now, known)) return true
+    if (isOvertaken(this.filledIn(fields), now, known) && !(await askToGoOn(CHANGED))) {
       this.putAside()
       return false
     }
-    this.refresh(readOnly, other)
-    // what nobody fills in may go on changing by itself
-    const seen = Object.fromEntries(fields.map(field => [field, now[field]]))
-    if (overtaken) this.known = [...this.known, { ...this.said, ...seen }]
+    const { form, own } = this.changed
+    this.take(content)
+    Object.assign(this.form, form)
+    Object.assign(this, own)
+    this.known = [now]
     return true
   }
 

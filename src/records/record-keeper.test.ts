@@ -130,7 +130,9 @@ test.each<[what: string, now: Goods, asks: boolean]>([
   const saving = page.saveGoods()
   if (asks) expect(await say(true)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
   await saving
-  expect([(await saved()).at(-1)?.body, overlay.toast]).toMatchObject([{ price: '5.7', goodsSpec: '120g' }, '系统繁忙'])
+  const { price, goodsSpec } = (await saved()).at(-1)!.body
+  // a colleague's price isn't taken back by whoever has changed the specification
+  expect([Number(price), goodsSpec, overlay.toast]).toEqual([Number(now.price ?? begun.price), '120g', '系统繁忙'])
   // he has agreed to that
   await page.saveGoods()
   expect(await saved()).toHaveLength(2)

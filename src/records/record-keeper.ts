@@ -40,11 +40,8 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
   protected work(): Work | undefined {
     const { page } = this
     const { rows, forgotten, said } = page
-    const changed = (fields: Fields): Fields =>
-      Object.fromEntries(Object.entries(fields).filter(([field]) => page.known.some(one => said[field] !== one[field])))
-    const all = changed({ ...page.form })
+    const { form: all, own } = page.changed as { form: Fields; own: Fields }
     const form = withoutSecrets(all, rows)
-    const own = changed(withoutSecrets(page.own, rows))
     const fields = Object.keys({ ...form, ...own })
     // a password alone leaves nothing that could be gone on with
     if (!page.unconfirmed && fields.length === 0) return undefined

@@ -144,7 +144,8 @@ test('a new category is refused for its number or a parent that is gone, and mad
 
 test('a stored category keeps its number and what the form does not show; it is never moved below itself', async () => {
   const { id } = await node('食品')
-  await desk.order('on', { path: `${id}/update`, merge: true, reply: { content: { formData: { shelfCode: 'A7' } } } })
+  const reply = { content: { formData: { shelfCode: 'A7' } } }
+  await desk.order('on', { method: 'GET', path: `${id}/update`, merge: true, times: 4, reply })
   const page = await openEditor(id)
   expect(page.form).toMatchObject({ parentId: '-1', parentName: '全部类别', state: 'NORMAL' })
   expect(page.tabs[0]!.sections![0]!.rows[0]!.enabled!(page as never)).toBe(false)
