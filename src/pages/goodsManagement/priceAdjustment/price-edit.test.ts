@@ -469,7 +469,7 @@ test('collections: chosen ones are changed by level, their own goods one by one,
   // whoever approves them sees them, too
   other.show = true
   void other.lineButton(other.tableData[0]!)?.run()
-  expect(await answer(SortIndex)).not.toHaveProperty('edited')
+  expect((await answer(SortIndex)).edited).toBeUndefined()
   other.show = false
   const ladder = { value: 'LADDER', text: '统一阶梯价格' }
   await Promise.all([other.selectDkRow(type), answer(SelectCustomer, ladder), say(true)])

@@ -136,12 +136,11 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   override lineButton(line: LadderGroup) {
     if (this.type.grants !== 'own') return undefined
     const index = this.tableData.indexOf(line)
-    const edited = (details: readonly GoodsLine[]) =>
-      this.editGood(index, { ...this.tableData[index], details } as LadderGroup)
-    const shown = { group: line, levels: this.shownLevels }
-    return this.readonly
-      ? { text: '查看', run: () => open(SortIndex, shown) }
-      : { text: '编辑', run: () => open(SortIndex, { ...shown, edited }) }
+    const edited = this.readonly
+      ? undefined
+      : (details: readonly GoodsLine[]) => this.editGood(index, { ...this.tableData[index], details } as LadderGroup)
+    const run = () => open(SortIndex, { group: line, levels: this.shownLevels, edited })
+    return { text: edited ? '编辑' : '查看', run }
   }
 
   /** A goods that was looked up opens the collection that has it. */
