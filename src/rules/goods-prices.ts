@@ -44,11 +44,11 @@ export function pricesFromPurchase(prices: Prices, rates: Rates, always = false)
   return filled
 }
 
-/** Missing prices of the kinds that have a rate are as the retail price, and so is that of the mall. */
-export function pricesFromRetail(prices: Prices, rates: Rates): Prices {
+/** Missing prices of the kinds that have a rate, or of all, are as the retail price, and so is that of the mall. */
+export function pricesFromRetail(prices: Prices, rates: Rates, always = false): Prices {
   const filled: Prices = {}
   for (const { fields, rate } of kinds) {
-    if (fields[0] === 'price' || toNumber(rates[rate]) === 0) continue
+    if (fields[0] === 'price' || (toNumber(rates[rate]) === 0 && !always)) continue
     for (const field of fields) if (unset(prices[field])) filled[field] = prices.price
   }
   if (unset(prices.wxPrice)) filled.wxPrice = fixed(toNumber(prices.price), 2)

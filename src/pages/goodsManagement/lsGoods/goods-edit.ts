@@ -10,7 +10,7 @@ import {
   tellFailure,
 } from '@/common/http'
 import { idKey, isId } from '@/common/ids'
-import { money, toNumber } from '@/common/number-format'
+import { money, type Numeric, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
@@ -273,7 +273,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * The fields that the type and the kind of supplier have taken over, and what was entered there. Where nothing was, the record
    * knows it: its price may be another one by the time that kept work is taken up.
    */
-  protected covered: readonly (readonly [field: string, entered?: unknown])[] = []
+  private covered: readonly (readonly [field: string, entered?: unknown])[] = []
   /** With which of them such a field was entered: with these it stays so. */
   private enteredWith: Readonly<Record<string, string>> = {}
 
@@ -315,8 +315,12 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- prices ----
 
+  /** A price as the form shows it. */
+  priceOf(field: PriceField): Numeric {
+    return this.form[field]
+  }
   /** Fills prices in that follow from a typed one, also those that wait beneath what a kind of supplier has taken over. */
-  protected fill(follow: (form: GoodsRecord) => Prices): Prices {
+  private fill(follow: (form: GoodsRecord) => Prices): Prices {
     const beneath: Record<string, unknown> = follow({ ...this.form, ...this.beneath })
     this.covered = this.covered.map(one => (one[0] in beneath ? [one[0], beneath[one[0]]] : one))
     const filled = follow(this.form)
@@ -336,7 +340,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.fill(form => Object.fromEntries(levelsOf(first).map(field => [field, form[first]])))
   }
   async validateAmount(field: PriceField, label: string): Promise<void> {
-    if (toNumber(this.form.price) < toNumber(this.form[field])) {
+    if (toNumber(this.priceOf('price')) < toNumber(this.priceOf(field))) {
       await ask(`检测到${label}大于零售价,建议小于零售价！`, { noCancel: true })
     }
   }
@@ -345,7 +349,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const { sellWay = '', purchasePrice } = this.form
     if (!['NORMAL', 'CONSIGNMENT'].includes(sellWay) || hidesPrice('PURCHASE_PRICE')) return ''
     const ofPrice = this.settings.goodsShowRate === 'profit'
-    const rate = money(earned(this.form[field], purchasePrice, ofPrice))
+    const rate = money(earned(this.priceOf(field), purchasePrice, ofPrice))
     return ofPrice ? `(${rate}%)` : `[${rate}%]`
   }
 
@@ -417,8 +421,9 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return wrongCodes.length === 0 || ask(question, { title: '条码校验失败' })
   }
   private refusedPrice(): Refusal | undefined {
-    const { purchasePrice, price, goodsType, supplierId } = this.form
-    if (!this.isChangePrice && this.settings.goodsValidPrice && toNumber(purchasePrice) > toNumber(price)) {
+    const { purchasePrice, goodsType, supplierId } = this.form
+    const isLow = toNumber(purchasePrice) > toNumber(this.priceOf('price'))
+    if (!this.isChangePrice && this.settings.goodsValidPrice && isLow) {
       return ['零售价不能小于进货价', 'price']
     }
     if (goodsType !== 'COMBINATION' && !isId(supplierId)) return ['请选择供应商', 'supplierName']

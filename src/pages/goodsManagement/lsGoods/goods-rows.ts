@@ -32,7 +32,12 @@ const bought = (page: GoodsEdit) => open(page) && !isForeign(page.form.sellWay)
 
 /** A price with what it earns; who may not see its kind sees neither. */
 const price = (label: string, field: PriceField, unit = '', more: Partial<Row> = {}): Row =>
-  figure(label, field, unit, { mark: page => `${page.getLiRun(field)} ${unit}`.trim(), enabled: open, ...more })
+  figure(label, field, unit, {
+    value: page => page.priceOf(field),
+    mark: page => `${page.getLiRun(field)} ${unit}`.trim(),
+    enabled: open,
+    ...more,
+  })
 /** The share of somebody who sells in the store. */
 const share = (label: string, field: string, unit = ''): Row =>
   figure(label, field, unit, { enabled: page => open(page) && page.form.sellWay === 'JOINT_VENTURE' })

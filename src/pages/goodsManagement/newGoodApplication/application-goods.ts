@@ -1,6 +1,6 @@
 import { $http, bySuccess, isDone, type Parameters, type ResponseEnvelope, settled, tellFailure } from '@/common/http'
 import { isId } from '@/common/ids'
-import { toNumber } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
@@ -8,10 +8,10 @@ import { toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import type { RecordReply, Refusal } from '@/records/record-edit'
 import { checkDigit, checkEAN13 } from '@/rules/barcodes'
-import { type PriceField, pricesFromPurchase, pricesFromRetail, unset } from '@/rules/goods-prices'
+import { type PriceField, type Prices, pricesFromPurchase, pricesFromRetail, unset } from '@/rules/goods-prices'
 import { barcodeField } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
-import type { GoodsRecord } from '../lsGoods/goods-record'
+import { type GoodsRecord, isForeign } from '../lsGoods/goods-record'
 import { uploadPicture } from '../upload-picture'
 import { type Application, isDecided, loadApplication } from './applications'
 import { askedSuppliers, textOf } from './suppliers'
@@ -86,9 +86,24 @@ export class ApplicationGoods extends GoodsEdit {
   protected override keepsNumber(goodsType: string | undefined): boolean {
     return Number(this.settings.goodsNo?.auto) !== 2 && super.keepsNumber(goodsType)
   }
-  override checkPurchasePrice(): void {
-    this.fill(form => pricesFromPurchase(form, this.settings, true))
+
+  // ---- prices ----
+
+  /** What the prices come to that nobody has said: they follow the purchase price, or else the retail price. */
+  private get following(): Prices {
+    const { form, settings } = this
+    const bought = toNumber(form.purchasePrice) > 0 ? pricesFromPurchase(form, settings, true) : {}
+    const all = { ...bought, ...pricesFromRetail({ ...form, ...bought }, settings, true) }
+    const isDelivered = !isForeign(form.sellWay) && form.goodsType !== 'COMBINATION'
+    const follows = (field: string) =>
+      unset(form[field as PriceField]) && (isDelivered || !field.startsWith('delivery'))
+    return Object.fromEntries(Object.entries(all).filter(([field]) => follows(field)))
   }
+  /** They show as they will be, but for the one that is being typed. */
+  override priceOf(field: PriceField): Numeric {
+    return this.typing === field ? super.priceOf(field) : (this.following[field] ?? super.priceOf(field))
+  }
+  override checkPurchasePrice(): void {}
   override changeSalePrice(): void {}
 
   override async chooseImg(): Promise<void> {
@@ -149,15 +164,8 @@ export class ApplicationGoods extends GoodsEdit {
     if (now !== this.application) this.unconfirmed = false
     return !decided
   }
-  /** Whoever has only looked through what was asked for has left no price: those that are missing follow all the same. */
   protected override body(): Parameters {
-    const { form, settings, covered } = this
-    const bought = toNumber(form.purchasePrice) > 0 ? pricesFromPurchase(form, settings, true) : {}
-    // the mall's price follows a retail price that has only followed itself
-    const filled = { ...bought, ...pricesFromRetail({ ...form, ...bought }, settings) }
-    const isMissing = (field: string) => unset(form[field as PriceField]) && !covered.some(([other]) => other === field)
-    const missing = Object.fromEntries(Object.entries(filled).filter(([field]) => isMissing(field)))
-    return { ...super.body(), ...missing, ...(this.codes.length === 0 && { code: '' }) }
+    return { ...super.body(), ...this.following, ...(this.codes.length === 0 && { code: '' }) }
   }
   protected override async accepted(reply: ResponseEnvelope): Promise<void> {
     await super.accepted(reply)

@@ -143,14 +143,18 @@ test('a goods is made from its application, within the rules of its own form', a
   ])
   expect(row(page, 'price').enabled?.(page)).toBe(true)
 
-  // missing prices follow the purchase price, also where nothing is added to it
+  // prices that nobody has said follow the purchase price, also where nothing is added to it
   page.settings = { ...page.settings, goodsPriceAddRate: 0, vipPriceAddRate: 0, wholesalePriceAddRate: 0 }
-  page.set({ purchasePrice: '8', price: '' })
-  page.checkPurchasePrice()
-  expect(page.form).toMatchObject({ price: 8, vipPrice3: 8, wholesalePrice2: 8 })
+  const prices = () => (['price', 'vipPrice3', 'wholesalePrice2', 'wxPrice'] as const).map(field => page.priceOf(field))
+  for (const purchasePrice of ['9', '8']) page.set({ purchasePrice, price: '' })
+  expect(prices()).toEqual([8, 8, 8, 8])
   page.set({ price: '12' })
-  page.changeSalePrice()
-  expect(page.form.wxPrice).toBeUndefined()
+  expect(prices()).toEqual(['12', 8, 8, 12])
+  // one that is emptied doesn't fill itself beneath the finger
+  page.enter(row(page, 'vipPrice3') as never, '')
+  expect(prices()[1]).toBe('')
+  page.typing = ''
+  expect(prices()[1]).toBe(8)
 
   page.set({ no: '12345', unit: '盒' })
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
@@ -171,6 +175,7 @@ test('who only looks an applied-for goods through sells it for nothing to nobody
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
   page.enter(row(page, 'vipPrice3') as never, '0')
+  expect(row(page, 'deliveryPrice1').value?.(page)).toBe(4.2)
   const reply = { status: 5000, message: '系统繁忙' }
   await desk.order('on', { method: 'POST', path: 'goods/goods/create', times: 2, reply })
   await page.saveGoods()
