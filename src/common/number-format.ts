@@ -36,10 +36,8 @@ export const countFormat = (value: unknown): string => formatBy('ORDER_COUNT_ACC
 
 /** A new value with every decimal that says something: a member price of 5.425 isn't one of 5.42, but 16.9000 is 16.90. */
 export function whole(value: unknown): string {
-  const [, decimals = ''] = String(value ?? '')
-    .replace(/0+$/, '')
-    .split('.')
-  return money(value, Math.min(Math.max(decimals.length, 2), MOST_DECIMALS))
+  const [, decimals = ''] = String(toNumber(formatFixed(value, MOST_DECIMALS))).split('.')
+  return money(value, Math.max(decimals.length, 2))
 }
 
 /** What stands for a figure that the user may not see. */

@@ -2,7 +2,7 @@ import { afterEach, describe, expect, test } from 'vitest'
 import { storage } from '@/platform/storage'
 import { $calculate } from './calculate'
 import { DateHelper } from './date-helper'
-import { cleanDecimal, countFormat, money, priceFormat } from './number-format'
+import { cleanDecimal, countFormat, money, priceFormat, whole } from './number-format'
 
 afterEach(() => storage.remove('info'))
 
@@ -27,6 +27,15 @@ describe('numbers as they are shown', () => {
     expect(money(value)).toBe(shown)
     expect(money(value, 0)).toBe(shown)
   })
+
+  test.each([
+    [null, '0.00'],
+    ['16.9000', '16.90'],
+    [100, '100.00'],
+    ['0.0045', '0.0045'],
+    [0.1 + 0.2, '0.30'],
+    [10 / 3, '3.3333'],
+  ])('a price of %j is shown whole: %s', (value, shown) => expect(whole(value)).toBe(shown))
 
   test('quantities and prices have the decimals of the signed-in user', () => {
     expect([countFormat(2), priceFormat('1.5', null)]).toEqual(['2', '1.5'])

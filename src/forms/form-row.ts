@@ -13,7 +13,7 @@ export interface FormRow<Page, Chosen = unknown> {
   type?: 'ipt' | 'num' | 'tel' | 'secret' | 'time' | 'file' | 'colour'
   /** Its caption is drawn in the theme colour. */
   must?: boolean
-  /** Shown as an amount. */
+  /** Shown as a price or an amount. */
   hasNum?: boolean
   /** So many decimals can be typed; 4 when not given. */
   decimals?: number

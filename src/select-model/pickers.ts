@@ -1,6 +1,6 @@
 import { byContent, byStatus, type Parameters } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { amountFormat, money } from '@/common/number-format'
+import { money, wholePrice } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { definePicker, inState, named } from './picker'
 import type { BatchRow, EmployeeRow, LocationRow, NamedRow, OrganisationRow, SupplierRow, WarehouseRow } from './rows'
@@ -259,7 +259,7 @@ export const SelectBatch = definePicker(
       notes: [
         `单据编号：${row.voucherNo ?? ''}`,
         `供应商：${row.supplierName ?? ''}`,
-        `剩余库存：${money(row.count)}　价格：${amountFormat(row.price, 'COST_PRICE')}`,
+        `剩余库存：${money(row.count)}　价格：${wholePrice(row.price, 'COST_PRICE')}`,
         `生产日期：${row.productTime || '--'}`,
         `保质期：${row.qualityPeriod ?? ''}天`,
       ],

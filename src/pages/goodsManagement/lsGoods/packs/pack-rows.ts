@@ -15,7 +15,6 @@ const number = ({ numbering: { typed, most } }: PackEdit): Row => {
 const price = (label: string, field: PriceField, called = label): Row =>
   numberRow(label, field, {
     hasNum: true,
-    decimals: 2,
     enabled: page => !page.isChangePrice,
     left: page => page.changevipPrice(field, called),
   })
