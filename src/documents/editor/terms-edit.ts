@@ -1,4 +1,5 @@
 import type { Parameters } from '@/common/http'
+import { toNumber } from '@/common/number-format'
 import { type GoodsLine, keyOf } from '@/common/voucher'
 import { toast } from '@/platform/overlay'
 import type { OrganisationRow } from '@/select-model'
@@ -59,7 +60,8 @@ export abstract class TermsEdit extends DocumentEditMixin {
     return ['JOINT_VENTURE', 'LEASE'].includes(keyOf(sellWay)) ? '(联)' : '(购)'
   }
   override lineIds(line: GoodsLine): string[] {
-    const { ratio, unit = '' } = line
+    const { unit = '' } = line
+    const ratio = toNumber(line.ratio)
     return [...super.lineIds(line), `${ratio ? `(${ratio})` : ''}${unit}${this.wayOf(line)}`]
   }
   override lineFigures() {
