@@ -37,10 +37,12 @@ export class ApplicationGoods extends GoodsEdit {
   protected override async load(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
     const now = this.resumes ? await loadApplication(application) : undefined
-    if (now) {
-      const { id, supplierId, supplierName, supplierType } = application
-      const made = toNumber(now.addSupplierType) !== 0 && { supplierId, supplierName, supplierType }
-      Object.assign(application, now, { id }, made)
+    // who may not open it goes on with it as it was listed
+    if (now && now !== application) {
+      const { id, supplierId, supplierName, supplierType, askedSupplier = now.supplierName } = application
+      const isHis = toNumber(now.addSupplierType) !== 0 && askedSupplier === now.supplierName
+      const supplier = isHis ? { supplierId, supplierName, supplierType } : { supplierId: now.supplierId }
+      Object.assign(application, now, { id }, supplier)
     }
     return bySuccess(super.load())
   }

@@ -367,12 +367,20 @@ test('the supplier that was made for an application is not that of another one t
   made.set({ areaId: '601' })
   await made.saveGoods()
   await handling
-  await (await goodsForm()).goBack()
+  await goodsForm()
+  const { path, query } = screens.at(-1)!
+  const resumed = async () => {
+    const page = new ApplicationGoods(openScreen(path, { ...query, draft: 'kept' }))
+    await page.getData()
+    return page.form.supplierName
+  }
+  expect(await resumed()).toBe('新农冻干草莓厂')
 
   const address = `goods/applyGoods/${find('冻干草莓').id}/update`
   const { content } = await $http.get<{ formData: Application }>(address)
   const asked = { ...content?.formData, supplierName: '山里红果园', goodsType: 'NORMAL', supplierType: 'NORMAL' }
   await $http.putJSON(address, asked)
+  expect(await resumed()).toBe('')
   void press('处理', '冻干草莓')
   expect((await supplierForm()).form).toMatchObject({ name: '山里红果园' })
 })

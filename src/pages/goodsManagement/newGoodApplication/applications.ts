@@ -26,6 +26,8 @@ export interface Application {
   supplierLinker?: string
   supplierPhone?: string
   supplierAddress?: string
+  /** Whom it asked for when its supplier was made: only for him the one that was made stands. */
+  askedSupplier?: string
   img?: string
   checkState?: Enumerated | string
   [field: string]: unknown

@@ -35,7 +35,8 @@ export async function handle(page: DocumentListMixin, row: DocumentRow): Promise
   const isNew = toNumber(application.addSupplierType) !== 0
   const supplier = isNew ? await newSupplier(application) : {}
   if (!supplier) return
-  const obj = encodeURIComponent(JSON.stringify({ ...application, ...supplier }))
+  const askedSupplier = application.supplierName
+  const obj = encodeURIComponent(JSON.stringify({ ...application, ...supplier, askedSupplier }))
   await push(`/pages/goodsManagement/newGoodApplication/goodsAdd?obj=${obj}`)
 }
 
