@@ -1,4 +1,4 @@
-import { $http, contentOf, reading } from '@/common/http'
+import { $http, contentOf, reading, tellFailure } from '@/common/http'
 import type { FormRow } from '@/forms/form-row'
 import { moved, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
@@ -46,6 +46,7 @@ export abstract class BarcodeEdit<Form extends object> extends RecordEdit<Form> 
     const reply = await reading('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
     const code = contentOf(reply)
     if (code) this.giveCode(0, String(code))
+    else tellFailure(reply, '操作失败')
   }
 
   checkValiData(code: string): boolean {

@@ -140,6 +140,17 @@ test('where the cloud knows nothing of a goods, what was typed stays; nothing of
   expect(await look('6923450657720')).toEqual(['海盐苏打饼', '', ''])
   await desk.order('on', { path: 'searchGoodsClouds', reply: { status: 2000, content: {} } })
   expect([await look('404'), overlay.toast]).toEqual([['海盐苏打饼', '', ''], '未查询到该商品：404'])
+
+  // without a code nothing is looked for, and a refusal says why
+  const asked = (await desk.requests('searchGoodsClouds')).length
+  await look(' ')
+  expect(await desk.requests('searchGoodsClouds')).toHaveLength(asked)
+  const reply = { status: 5000, message: '云库维护中' }
+  for (const path of ['searchGoodsClouds', 'autoGenCode']) await desk.order('on', { path, reply })
+  expect([await look('404'), overlay.toast]).toEqual([['海盐苏打饼', '', ''], '云库维护中'])
+  overlay.toast = ''
+  await page.reSetCode()
+  expect(overlay.toast).toBe('云库维护中')
 })
 
 test('a save right after the name has the sounds of the new one', async () => {

@@ -201,7 +201,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const keyword = this.searchCloundCode.trim()
     if (!keyword) return
     const reply = await reading('加载中', () => $http.get<CloudGoods>('goods/goods/searchGoodsClouds', { keyword }))
-    if (!reply || !isDone(reply)) return
+    if (!reply || !isDone(reply)) {
+      tellFailure(reply, '查询失败')
+      return
+    }
     if (!reply.content?.barcode) {
       toastFailure(`未查询到该商品：${keyword}`)
       return
