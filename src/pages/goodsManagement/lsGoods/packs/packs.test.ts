@@ -68,7 +68,7 @@ test('a new package takes name, specification and prices from its small goods, a
   page.initBigPice()
   expect(page.form.price).toBeUndefined()
   await type(page, 'unit', '箱')
-  await type(page, 'ratio', '3')
+  await type(page, 'ratio', '3.0000')
   expect(page.form).toMatchObject({ name: `${name}（箱）`, goodsSpec: '3盒/箱' })
   page.small = { ...page.small, price: 3.3 }
   page.initBigPice()
@@ -161,6 +161,7 @@ test('a save whose answer got lost is not sent again unasked; the small goods’
 test('a goods that was there before becomes a package with its own barcodes and prices', async () => {
   const page = await open(PackageEdit)
   await type(page, 'ratio', '6')
+  page.set({ hasSale: true })
   page.initBigPice()
   const picking = page.bindGoods()
   const { props, end } = await shown(SelectGoods)
@@ -188,9 +189,12 @@ test('a goods that was there before becomes a package with its own barcodes and 
   const agreed = accept({ id: free!.id! })
   expect(await say(true)).toContain('绑定的商品在机构中存在库存')
   expect(await agreed).toBe(true)
+  const reply = { content: { formData: { hasSale: null } } }
+  await desk.order('on', { path: `${free!.id}/update`, merge: true, reply })
   end(free)
   await picking
-  expect(page.form).toMatchObject({ id: free!.id, name: free!.name, price: free!.price, ratio: '6', isBind: true })
+  const known = { ratio: '6', isBind: true, hasSale: true }
+  expect(page.form).toMatchObject({ id: free!.id, name: free!.name, price: free!.price, ...known })
   expect([page.codeList, isOpen(page, 'price')]).toEqual([[free!.code], false])
   expect(page.form).not.toHaveProperty('deliveryBigPrice1')
 
