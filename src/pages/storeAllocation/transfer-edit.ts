@@ -1,6 +1,6 @@
 import { $calculate, rounded } from '@/common/calculate'
 import type { Parameters } from '@/common/http'
-import type { Numeric } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { shownOnly } from '@/documents/editor/header-rows'
@@ -128,8 +128,12 @@ export abstract class TransferLine<Page extends TransferEdit = TransferEdit> ext
     ]
   }
 
+  /** What the two stores have agreed on stays the price until somebody types another one, or an amount. */
   override settle() {
+    const { goodMsg: line, said } = this
+    const { price } = line
     super.settle()
-    this.goodMsg.stockCount = smallUnits(this.goodMsg.count, this.goodMsg.ratio)
+    if (toNumber(price) > 0 && !('price' in said) && !('amount' in said)) line.price = price
+    line.stockCount = smallUnits(line.count, line.ratio)
   }
 }

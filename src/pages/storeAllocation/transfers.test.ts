@@ -297,6 +297,18 @@ test('of what has never come a store takes in nothing, and its sender puts that 
   ])
 })
 
+test.each(['transfersApplyManage', 'transfersDeliveryManage'])(
+  '%s: the cents of a few make no other price than was agreed on; a typed one, or an amount, does',
+  async folder => {
+    const page = await opened<TransferRequest | TransferDelivery>(folder)
+    await page.apply({ header: stores, lines: [{ goodsItemId: '1053', count: 10000, price: 0.0123 }] })
+    for (const count of ['3', '10000']) await enterLine<LinePopup>(page, page.tableData[0]!, { count })
+    expect(page.tableData).toMatchObject([{ price: 0.0123, amount: '123.00' }])
+    await enterLine<LinePopup>(page, page.tableData[0]!, { count: '3', price: '1.2346' })
+    expect(page.tableData).toMatchObject([{ price: '1.2333', amount: '3.70' }])
+  },
+)
+
 test('what the sender is out of is taken out, and the rest goes', async () => {
   const { id, no } = await putWish({ outWarehouseId: '1122' })
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
