@@ -48,6 +48,9 @@ declare module '@/common/voucher' {
 export const acceptedFor = ({ count, price, amount }: GoodsLine, accepted: unknown) =>
   rounded($calculate.chu($calculate.cheng(accepted, amount), count) || $calculate.cheng(accepted, price), 2)
 
+/** What the receiving store pays for a line. */
+export const acceptedAmount = (line: GoodsLine) => toNumber(line.confirmAmount)
+
 /** The goods that can go from one store to another. */
 export const transferable: Parameters = {
   hasManageStock: true,

@@ -290,7 +290,8 @@ test('of what has never come a store takes in nothing, and its sender puts that 
   expect(await enterLine(review, review.tableData[1]!, { count: '0' })).toMatchObject({ stored: false })
   await enterLine(review, review.tableData[1]!, { price: '4' })
   await Promise.all([review.saveOrder('AUDIT'), say(true)])
-  const { details } = await saved('reAuditSave')
+  const { voucher, details } = await saved('reAuditSave')
+  expect(voucher.confirmAmount).toBe(8)
   expect(details).toMatchObject([
     { count: '0', confirmAmount: 0 },
     { price: 4, amount: 8, confirmAmount: 8, costTotalAmount: 8 },

@@ -10,9 +10,15 @@ import { parseSettings } from '@/forms/reply-fields'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { orderedTone, smallUnits, sum } from '@/rules/amounts'
-import { acceptedFor, between, nextChecks, saveChecks, settledRows, transferable } from '../transfer-edit'
-
-const acceptedAmount = (line: GoodsLine) => toNumber(line.confirmAmount)
+import {
+  acceptedAmount,
+  acceptedFor,
+  between,
+  nextChecks,
+  saveChecks,
+  settledRows,
+  transferable,
+} from '../transfer-edit'
 
 /** A store takes in what another one has sent. */
 export default class TransferAcceptance extends AcceptanceEdit {

@@ -14,8 +14,16 @@ import { price, quantity } from '@/documents/goods/line-popup'
 import { askToGoOn } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { exceedsStock, priceFor, stockInUnits } from '@/rules/amounts'
-import { acceptedFor, nextChecks, saveChecks, settledRows, TransferEdit, TransferLine } from '../transfer-edit'
+import { exceedsStock, priceFor, stockInUnits, sum } from '@/rules/amounts'
+import {
+  acceptedAmount,
+  acceptedFor,
+  nextChecks,
+  saveChecks,
+  settledRows,
+  TransferEdit,
+  TransferLine,
+} from '../transfer-edit'
 import { answered, applicationRow, isAnswered, readApplication, taken } from './applications'
 
 /** What the sending store has, as so many of the line's own unit. */
@@ -220,7 +228,12 @@ class DeliveryReview extends TransferDelivery {
   }
   protected override extras() {
     const { state, orderTime } = this.form
-    return { state, orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00'), applyVouchers: [] }
+    return {
+      state,
+      orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00'),
+      applyVouchers: [],
+      confirmAmount: sum(this.tableData, acceptedAmount),
+    }
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
     const agrees = await ask(action === 'AUDIT' ? '是否确认复审？' : '是否确认保存？')
