@@ -146,7 +146,8 @@ test('all that was ordered costs what the order says', async () => {
   await Promise.all([choose(page, '订货单'), answer(SelectDocuments, [order])])
   page.settingForm.voucherQualityPeriod = false
   await enterLine(page, page.tableData[0]!, { count: '480' })
-  expect(page.tableData[0]!.amount).toBe('3700.00')
+  await page.saveOrder('NOAUDIT')
+  expect((await saveBody()).details).toMatchObject([{ price: 7.70833333, amount: 3700 }])
 })
 
 test('a return takes no gifts from its receipt, and all that came costs what that says', async () => {

@@ -17,7 +17,7 @@ import { documentNo } from '@/select-model/search-fields'
  */
 export abstract class SuppliedEdit extends SupplierDocumentEdit {
   readonly fetchHint = '请选择供应商和入库仓库后操作'
-  override readonly numbers = ['totalCount', 'amount', 'deliveryAmount'] as const
+  override readonly numbers = ['totalCount', 'price', 'amount', 'deliveryAmount'] as const
 
   override readonly searchForm: Parameters = {
     type: 'SUPPLIER_DELIVERY',

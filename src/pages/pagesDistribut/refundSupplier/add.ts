@@ -16,8 +16,8 @@ const receiptOf = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
   sourceOf(storeInVoucherId, storeInVoucherNo)
 
 /**
- * The receipt whose goods go back: it brings centre, store, warehouse, supplier and goods. Goods with codes of their own
- * are counted anew; gifts stay, for no figure of the popup takes them.
+ * The receipt whose goods go back: it brings centre, store, warehouse, supplier and goods, but no gifts, for which the popup has
+ * no figure. Goods with codes of their own are counted anew.
  */
 const receipt = sources({
   label: '入库单',
@@ -38,7 +38,9 @@ const receipt = sources({
       'SL_SUPPLIER_DELIVERY_IN',
       { basis: 'storeOutPrice', pays: form.paymentTime ? 'never' : 'thisMonthToo' },
       line => ({
-        ...{ price: exactPrice(line), giftCount: 0, totalCount: smallUnits(line.count, line.ratio) },
+        price: exactPrice(line),
+        giftCount: 0,
+        totalCount: smallUnits(line.count, line.ratio),
         ...(keyOf(line.goodsType) === 'CODE' && { count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }),
       }),
     ),
