@@ -1,6 +1,6 @@
 import { DateHelper } from '@/common/date-helper'
 import { $http, contentOf, reading, settled } from '@/common/http'
-import { countFormat, money, toNumber } from '@/common/number-format'
+import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, handler, shownOnly } from '@/documents/editor/header-rows'
@@ -10,7 +10,7 @@ import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { inSmallUnits } from '@/documents/goods/small-units'
 import { parseSettings } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
-import { ifKnown, smallUnits, stockInUnits } from '@/rules/amounts'
+import { smallUnits, stockInUnits } from '@/rules/amounts'
 
 /** The editor in which a store asks its centre for something: to send goods, or to take them back. */
 export abstract class RequestEdit extends DocumentEditMixin {
@@ -168,8 +168,6 @@ export const requestChecks = (word: string): readonly Check[] => [
   ['merchantId', `请选择${word}门店`],
   ['warehouseId', `请选择${word}仓库`],
 ]
-
-export const known = (count: unknown): string => ifKnown(count, money)
 
 /** The popup in which the quantity is set, beside what the store has and what the centre can do. */
 export class RequestLine extends LinePopup<RequestEdit> {

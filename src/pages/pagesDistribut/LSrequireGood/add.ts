@@ -1,10 +1,10 @@
-import { toNumber } from '@/common/number-format'
+import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { oneOf } from '@/documents/editor/header-rows'
 import { quantity } from '@/documents/goods/line-popup'
-import { isMissing } from '@/rules/amounts'
-import { known, RequestEdit, RequestLine, requestChecks, requestRows } from '../request-edit'
+import { ifKnown, isMissing } from '@/rules/amounts'
+import { RequestEdit, RequestLine, requestChecks, requestRows } from '../request-edit'
 
 const urgencies = [
   { value: '0', text: '普通要货' },
@@ -41,6 +41,7 @@ export default class Requisition extends RequestEdit {
 
 class RequisitionLine extends RequestLine {
   override fields() {
+    const known = (count: unknown) => ifKnown(count, money)
     return [...super.fields().slice(0, 1), quantity('要货上限', 'centreCount', { typed: false, show: known })]
   }
 }
