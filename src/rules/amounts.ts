@@ -34,6 +34,15 @@ export function priceFor(amount: unknown, count: unknown, decimals = 4): string 
   return toNumber(text) === 0 && price > 0 ? price.toFixed(8) : text
 }
 
+/**
+ * The exact price in a document: 480 for 3700.00 are told as 7.7083 each, which would make 3699.98. Where amount / quantity isn't
+ * the price, the amount is that of another quantity and says nothing.
+ */
+export function exactPrice({ count, price, amount }: GoodsLine): GoodsLine['price'] {
+  const fits = toNumber(count) > 0 && sameFigure(priceFor(amount, count), price)
+  return fits && amountOf(count, price) !== money(amount) ? priceFor(amount, count, 8) : price
+}
+
 /** An amount as it is paid. */
 export const inCents = (amount: number): string => rounded(amount, 2).toFixed(2)
 /** count × price, in cents. */
@@ -48,9 +57,11 @@ export type Cost = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amo
  */
 export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = ['count', 'price', 'amount']): number {
   const [count, price, amount] = cost
-  const isSame = [count, price].every(figure => toNumber(line[figure]) === toNumber(came[figure]))
-  const each = isMissing(line[price]) && toNumber(came[count]) ? $calculate.chu(came[amount], came[count]) : line[price]
-  const isKnown = isSame && toNumber(came[count]) > 0
+  // who types a price as he has read it means the exact one
+  const isPrice = priceFor(line[price], 1) === priceFor(came[price], 1)
+  const own = isPrice ? came[price] : line[price]
+  const each = isMissing(line[price]) && toNumber(came[count]) ? $calculate.chu(came[amount], came[count]) : own
+  const isKnown = isPrice && toNumber(line[count]) === toNumber(came[count]) && toNumber(came[count]) > 0
   return (isKnown && toNumber(came[amount])) || $calculate.cheng(line[count], each)
 }
 

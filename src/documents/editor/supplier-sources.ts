@@ -1,8 +1,7 @@
 import { byContent, bySuccess, read } from '@/common/http'
-import { money, toNumber } from '@/common/number-format'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { readWarehouse } from '@/documents/goods/warehouses'
-import { amountOf, priceFor, sameFigure } from '@/rules/amounts'
+import { exactPrice } from '@/rules/amounts'
 import type { SupplierRow } from '@/select-model'
 import type { Change } from './document-edit'
 import { type SupplierTerms, takeSupplier } from './header-rows'
@@ -42,14 +41,8 @@ async function brought(
   return { header, settings: supplier.settings, lines }
 }
 
-/**
- * The exact price in an earlier document: 480 for 3700.00 are told as 7.7083 each, which would make 3699.98. Where amount /
- * quantity isn't the price, the amount is that of another quantity and says nothing.
- */
-export function exactPrice({ count, price, amount }: GoodsLine): GoodsLine['price'] {
-  const fits = toNumber(count) > 0 && sameFigure(priceFor(amount, count), price)
-  return fits && amountOf(count, price) !== money(amount) ? priceFor(amount, count, 8) : price
-}
+/** Whatever comes of it, or goes back, costs what that document says. */
+const atExactPrice = (line: GoodsLine): GoodsLine => ({ ...line, price: exactPrice(line) })
 
 /** The goods of a supplier's orders, before anything of them has arrived; `expected` adds what a family needs of a line. */
 export function fromOrders(
@@ -61,7 +54,8 @@ export function fromOrders(
   const { supplierId, merchantId: orgId, warehouseId } = first
   const query = { supplierId, orgId, warehouseId, orderIds: orders.map(order => order.id).join(',') }
   const lines = read<GoodsLine[]>('voucher/purchaseVouchers/getPurchaseDetailByIds', query, byContent).then(ordered =>
-    ordered?.map(line => {
+    ordered?.map(told => {
+      const line = atExactPrice(told)
       const none = { purchaseCount: line.count, count: 0, totalCount: 0, amount: 0, salePrice2: line.salePrice }
       return { ...line, ...none, ...expected(line) }
     }),
@@ -78,7 +72,7 @@ export async function fromReceipt(
 ): Promise<Change | undefined> {
   const receipt = await readSource(id, { voucherType }, bySuccess)
   if (!receipt) return undefined
-  const lines = receipt.lines.map(line => ({ ...line, ...received(line) }))
+  const lines = receipt.lines.map(atExactPrice).map(line => ({ ...line, ...received(line) }))
   const names = { storeInVoucherId: id, storeInVoucherNo: no }
   return brought(receipt.header, terms, Promise.resolve(lines), names)
 }

@@ -6,6 +6,7 @@ import {
   amountOf,
   type Cost,
   costOf,
+  exactPrice,
   fromSmallUnits,
   inCents,
   isSet,
@@ -66,9 +67,15 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     else if (changed === count || (changed === price && !gives)) Object.assign(line, { [amount]: this.worth(cost) })
   }
 
+  /** Whether the price is given, or agreed on: the cents of a quantity make no other one of it. */
+  protected get hasAgreedPrice(): boolean {
+    return !this.isOpen('price') && !this.isOpen('amount')
+  }
   /** The line that was agreed on before. What the catalogue says of new goods is no such line. */
   protected get came(): GoodsLine {
-    return this.isNew ? {} : this.operation.item
+    const { item } = this.operation
+    if (this.isNew) return {}
+    return this.hasAgreedPrice ? { ...item, price: exactPrice(item) } : item
   }
   /** What the line costs now, in cents. */
   protected worth(cost = this.costs[0]): string {
@@ -88,10 +95,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   override settle(): void {
     const line = this.goodMsg
     const { count, price, amount } = line
-    const isFixed = !this.isOpen('price') && !this.isOpen('amount')
     Object.assign(line, agreePrice(line, this.countFromAmount, this.decimals))
-    // where neither price nor amount can be typed, rounding the amount to cents must not change the price
-    const stays = this.blind || (isFixed && money(amount) === amountOf(count, price))
+    const stays = this.blind || (this.hasAgreedPrice && money(amount) === amountOf(count, price))
     if (stays && toNumber(price) > 0) line.price = price
     if (this.smallUnit) line[this.smallUnit] = agreeSmallUnits(line[this.smallUnit], line.count, line.ratio)
   }

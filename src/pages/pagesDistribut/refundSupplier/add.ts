@@ -5,7 +5,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { attachments, batchOut, date, handler, remark, supplier } from '@/documents/editor/header-rows'
 import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
 import { sourceOf, sources } from '@/documents/editor/source-documents'
-import { exactPrice, fromReceipt } from '@/documents/editor/supplier-sources'
+import { fromReceipt } from '@/documents/editor/supplier-sources'
 import { Batches } from '@/documents/goods/batches'
 import { quantity } from '@/documents/goods/line-popup'
 import { field } from '@/lists/card-rows'
@@ -38,7 +38,6 @@ const receipt = sources({
       'SL_SUPPLIER_DELIVERY_IN',
       { basis: 'storeOutPrice', pays: form.paymentTime ? 'never' : 'thisMonthToo' },
       line => ({
-        price: exactPrice(line),
         giftCount: 0,
         totalCount: smallUnits(line.count, line.ratio),
         ...(keyOf(line.goodsType) === 'CODE' && { count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }),

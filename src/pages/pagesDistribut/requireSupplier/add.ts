@@ -3,7 +3,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { attachments, costs, date, handler, remark, supplier } from '@/documents/editor/header-rows'
 import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
 import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
-import { exactPrice, fromOrders } from '@/documents/editor/supplier-sources'
+import { fromOrders } from '@/documents/editor/supplier-sources'
 import { quantity } from '@/documents/goods/line-popup'
 import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
 
@@ -20,7 +20,7 @@ const order = sources({
     }),
   async take(orders) {
     const { merchantNo, warehouseNo } = orders[0] as VoucherHeader
-    const expected = (line: GoodsLine) => ({ deliveryAmount: 0, oldPrice: line.salePrice, price: exactPrice(line) })
+    const expected = ({ salePrice }: GoodsLine) => ({ deliveryAmount: 0, oldPrice: salePrice })
     const change = await fromOrders(orders, {}, expected)
     return change && { ...change, header: { ...change.header, merchantNo, warehouseNo } }
   },

@@ -272,13 +272,19 @@ describe('against purchase orders', () => {
     const picked = page.selectDkRow(page.headerRows[0]!)
     await answer(SelectDocuments, [{ id, no, supplierId: '2003', merchantId: '111', warehouseId: '1112' }])
     await picked
-    // the cents of the first 4 make another price of it
+    // the cents of the first 4 make no other price of it
     for (const count of ['4', '480']) await enterLine(page, page.tableData[0]!, { count })
     await enterLine(page, page.tableData[1]!, { count: '4' })
-    expect(page.tableData).toMatchObject([
-      { count: '480', price: '7.7083', amount: '3700.00' },
-      { count: '4', price: '5.0000', amount: '20.00', oldPrice: 5 },
+    expect(page.tableData.map(line => page.lineFigures(line))).toEqual([
+      ['480.000', '7.7083', '3700.00'],
+      ['4.000', '5.0000', '20.00'],
     ])
+    // a server may keep four decimals of the price; what a part of them cost says it, too
+    await enterLine(page, page.tableData[0]!, { count: '240' })
+    page.tableData = page.tableData.map(line => ({ ...line, price: '7.7083', oldPrice: '7.7083' }))
+    // who types the price that he reads means that one
+    await enterLine(page, page.tableData[0]!, { price: ['8', '7.7083'], count: '480' })
+    expect(page.tableData[0]).toMatchObject({ amount: '3700.00' })
     // a price that the user has typed is his
     await enterLine(page, page.tableData[0]!, { count: '4', price: '7' })
     await enterLine(page, page.tableData[0]!, { count: '480' })
@@ -286,7 +292,7 @@ describe('against purchase orders', () => {
     // also where one costs the same in cents
     await enterLine(page, page.tableData[0]!, { count: '1', price: '7.71' })
     await enterLine(page, page.tableData[0]!, { count: '480' })
-    expect(page.tableData[0]).toMatchObject({ price: '7.7100', amount: '3700.80' })
+    expect(page.tableData[0]).toMatchObject({ price: '7.71', amount: '3700.80' })
     // an invoice that is some cents off is what was paid, also once they are counted again
     await enterLine(page, page.tableData[0]!, { amount: '3699.98' })
     await enterLine(page, page.tableData[0]!, { count: '480' })

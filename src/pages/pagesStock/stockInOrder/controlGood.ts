@@ -1,12 +1,11 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, money, toNumber } from '@/common/number-format'
+import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { amountOf, isSet } from '@/rules/amounts'
-import { AgreedLine } from '../agreed-line'
 import type StockInOrder from './add'
 
-export class StockInOrderLine extends AgreedLine<StockInOrder> {
-  readonly agreedCount = 'purchaseCount'
+export class StockInOrderLine extends PurchaseLine<StockInOrder> {
   readonly title = '设定入库数量'
   override readonly smallUnit = 'totalCount'
   override readonly needsDate = true
@@ -42,6 +41,10 @@ export class StockInOrderLine extends AgreedLine<StockInOrder> {
     super.start()
     // a load may leave the new price out, or say 0, where the goods keeps its old one
     if (!toNumber(this.goodMsg.salePrice2)) this.goodMsg.salePrice2 = this.goodMsg.salePrice
+  }
+
+  protected override get hasAgreedPrice() {
+    return super.hasAgreedPrice || toNumber(this.goodMsg.purchaseCount) > 0
   }
 
   /** What was paid stays, in cents, whatever its price is rounded to. */

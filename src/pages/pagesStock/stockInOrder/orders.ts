@@ -1,7 +1,7 @@
 import { amountFormat, money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import { pickSources, type SourceRef, sourceOf, sources, sourcesIn } from '@/documents/editor/source-documents'
-import { exactPrice, fromOrders } from '@/documents/editor/supplier-sources'
+import { fromOrders } from '@/documents/editor/supplier-sources'
 
 /** The purchase orders that a receipt was made from. */
 export function ordersOf({ orderInfos, orderId, orderNo }: VoucherHeader): SourceRef[] {
@@ -37,5 +37,5 @@ export const orders = sources({
       notAlike: '请选择相同机构，仓库，供应商的单据',
     })
   },
-  take: orders => fromOrders(orders, { pays: 'nextMonth' }, line => ({ oldPrice: exactPrice(line) })),
+  take: orders => fromOrders(orders, { pays: 'nextMonth' }, ({ price }) => ({ oldPrice: price })),
 })

@@ -118,13 +118,13 @@ describe('from a receipt', () => {
     await Promise.all([choose(page, '入库单'), answer(SelectDocuments, [{ id, no }])])
     for (const count of ['1', '480']) await enterLine(page, page.tableData[0]!, { count })
     for (const count of ['1', '400']) await enterLine(page, page.tableData[1]!, { count })
-    expect(page.tableData).toMatchObject([
-      { price: '7.7083', amount: '3700.00' },
-      { price: '0.0123', amount: '4.92' },
+    expect(page.tableData.map(line => page.lineFigures(line).slice(1))).toEqual([
+      ['7.7083', '3700.00'],
+      ['0.0123', '4.92'],
     ])
     // a price that the user has typed is his
     await enterLine(page, page.tableData[1]!, { price: '0.02' })
-    expect(page.tableData[1]).toMatchObject({ price: '0.0200', amount: '8.00' })
+    expect(page.tableData[1]).toMatchObject({ price: '0.02', amount: '8.00' })
   })
 
   test('a return of none, which some servers say with a 0, takes whatever the catalogue has', async () => {

@@ -1,13 +1,15 @@
-import { countFormat } from '@/common/number-format'
+import { countFormat, toNumber } from '@/common/number-format'
+import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { ifKnown } from '@/rules/amounts'
-import { AgreedLine } from '../agreed-line'
-import type StockOutOrder from './add'
 
-export class StockOutOrderLine extends AgreedLine<StockOutOrder> {
-  readonly agreedCount = 'saleCount'
+export class StockOutOrderLine extends PurchaseLine {
   readonly title = '设定退货商品'
   override readonly emptyIsNone = false
+
+  protected override get hasAgreedPrice() {
+    return super.hasAgreedPrice || toNumber(this.goodMsg.saleCount) > 0
+  }
 
   fields() {
     const { storeOutOrderUpdatePrice, storeOutOrderUpdateAmount } = this.page.settingForm

@@ -1,13 +1,10 @@
 import type { GoodsLine } from '@/common/voucher'
 import { pickSources, sourceOf, sources } from '@/documents/editor/source-documents'
-import { exactPrice, fromReceipt } from '@/documents/editor/supplier-sources'
+import { fromReceipt } from '@/documents/editor/supplier-sources'
 import { countAndAmount, day } from '@/lists/card-rows'
 
 /** What goes back is one quantity, as the screen tells it: gifts, and what came in small units, are the receipt's own. */
-const returned = (line: GoodsLine) => ({
-  ...{ saleCount: line.count, giftCount: 0, totalCount: undefined },
-  oldPrice: exactPrice(line),
-})
+const returned = ({ count }: GoodsLine) => ({ saleCount: count, giftCount: 0, totalCount: undefined })
 
 /** The receipt whose goods go back, at first all of them: it brings organisation, warehouse, supplier and goods. */
 export const stockIn = sources({
