@@ -44,7 +44,6 @@ export function sources({
   chosen,
   choose,
   take,
-  again = false,
   ...row
 }: {
   label: string
@@ -56,8 +55,6 @@ export function sources({
   enabled?: HeaderRow['enabled']
   choose: (page: DocumentEditMixin) => Promise<readonly DocumentRow[] | undefined>
   take: (chosen: readonly [DocumentRow, ...DocumentRow[]], page: DocumentEditMixin) => Promise<Change | undefined>
-  /** The same ones are read anew, after the question: what they still allow changes by itself. */
-  again?: boolean
 }): HeaderRow {
   return {
     label,
@@ -69,16 +66,16 @@ export function sources({
       const [first, ...others] = picked ?? []
       const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => idKey(id)).sort()
       const same = first && String(ids([first, ...others])) === String(ids(chosen(page.form)))
-      if (same && !again && page.tableData.length > 0) return undefined
+      if (same && page.tableData.length > 0) return undefined
       const change = first && (await reading('加载中', () => take([first, ...others], page)))
       if (!change) return undefined
-      const { id, no, state, remark } = page.form
+      const { id, no, state } = page.form
       return {
         ask: askAnew(page, label),
         danger: true,
         ...change,
-        // who takes the same ones again goes on with the same document, and what he has noted there
-        ...(same && { header: { ...change.header, id, no, state, remark } }),
+        // who has deleted the lines and takes the same ones again goes on with the same document
+        ...(same && { header: { ...change.header, id, no, state } }),
       }
     },
   }

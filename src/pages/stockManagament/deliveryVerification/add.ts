@@ -1,12 +1,12 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { bySuccess, read } from '@/common/http'
+import { bySuccess, read, reading } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import { type Enumerated, type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, handler, remark, shownOnly } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
-import { sourceOf, sources } from '@/documents/editor/source-documents'
+import { askAnew } from '@/documents/editor/source-documents'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
@@ -46,20 +46,15 @@ export default class PickUp extends DocumentEditMixin {
   }
 
   private readonly sale: HeaderRow = {
-    ...sources({
-      label: '核销码',
-      field: 'takeCode',
-      must: true,
-      again: true,
-      chosen: ({ takeCode }) => sourceOf(takeCode, takeCode),
-      choose: async () => (this.code ? [{ id: this.code, no: this.code }] : undefined),
-      take: ([{ no }]) => this.sold(no),
-    }),
+    label: '核销码',
+    field: 'takeCode',
+    must: true,
     type: 'ipt',
     value: () => this.typed ?? this.form.takeCode,
     write: (_, text) => {
       this.typed = String(text)
     },
+    pick: async () => (this.code ? reading('加载中', () => this.sold(this.code)) : undefined),
     entered: () => this.find(),
     buttons: [
       { icon: 'iconsousuo', label: '查询核销码', run: () => this.find() },
@@ -88,9 +83,13 @@ export default class PickUp extends DocumentEditMixin {
   ]
   readonly saveChecks = this.nextChecks
 
-  /** The sale that a code stands for; at first as much is handed out as the code still allows. */
+  /**
+   * The sale that a code stands for; at first as much is handed out as the code still allows. Another buyer's goods are another
+   * document; the same code is read anew for this one, for a colleague may have handed some out meanwhile.
+   */
   private async sold(takeCode: string): Promise<Change | undefined> {
     const { merchantId } = this.form
+    const isAnother = !sameId(takeCode, this.form.takeCode)
     const found = await read<SoldGoods>('report/order/queryOrderByTakeCode', { merchantId, takeCode }, bySuccess)
     if (!found?.order || !found.details?.length) {
       if (found) toastFailure(found.details ? `未查询到商品：${takeCode}` : '查询失败')
@@ -98,18 +97,16 @@ export default class PickUp extends DocumentEditMixin {
     }
     const { order, details } = found
     return {
+      ask: askAnew(this, '核销码'),
+      danger: true,
       header: {
-        // another buyer's goods are another document
-        id: '',
-        no: '',
-        state: 'NOAUDIT',
+        ...(isAnother && { id: '', no: '', state: 'NOAUDIT', remark: order.remark }),
         takeCode,
         saleVoucherId: order.id,
         saleVoucherNo: order.billNo,
         orderNo: order.billNo,
         saleVoucherType: keyOf(order.voucherType),
         saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
-        remark: order.remark,
         count: details.length,
       },
       lines: details.map(line => ({ ...line, saleCount: line.count, count: line.takeCount })),
