@@ -11,7 +11,7 @@ import { ask, open } from '@/platform/dialogs'
 import { moved, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { countOf, lineAmount, runningSum, type Tone } from '@/rules/amounts'
-import { bestMatch, isNamed } from '@/rules/best-match'
+import { bestMatch } from '@/rules/best-match'
 import { hasMovingLocations, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
 import { type Happening, VoucherProtocol } from './voucher-protocol'
@@ -196,13 +196,18 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (code) await this.scanned.add(code)
   }
 
-  /** Opens the line that a code names, one that still waits for its quantity before others; false when the document has none. */
+  /**
+   * Opens the goods that a code names; false when the document has none. Where several lines hold them, the first that still waits
+   * for its quantity comes before those that have one.
+   */
   protected async openListed(code: string): Promise<boolean> {
-    const waiting = this.tableData.findIndex(line => isNamed(line, code) && !this.counted(line))
-    const index = waiting < 0 ? bestMatch(this.tableData, code) : waiting
-    const item = this.tableData[index]
-    if (item) await this.operateGoods({ item, type: 'edit', index })
-    return item !== undefined
+    const named = bestMatch(this.tableData, code)
+    const goods = this.tableData[named]
+    if (!goods) return false
+    const waiting = this.tableData.findIndex(line => line.no && line.no === goods.no && !this.counted(line))
+    const index = waiting < 0 ? named : waiting
+    await this.operateGoods({ item: this.tableData[index]!, type: 'edit', index })
+    return true
   }
 
   /** Looks a code up and opens the goods as a new line. */

@@ -240,8 +240,13 @@ describe('against purchase orders', () => {
     )
     await picked
     page.goAdd()
-    for (const count of ['10', '5']) {
-      const scanned = page.scanGoods('6901100000027')
+    // a part of the code leads there, too; once all have come, it leads to the first again
+    for (const [code, count] of [
+      ['6901100000027', '8'],
+      ['0000027', '5'],
+      ['0000027', '10'],
+    ] as const) {
+      const scanned = page.scanGoods(code)
       const dialog = await shown(ControlGood)
       const popup = dialog.props.popup as ReturnType<StockInOrder['control']>
       await typeInto(popup, 'count', count)
