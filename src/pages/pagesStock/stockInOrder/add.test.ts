@@ -41,6 +41,7 @@ describe('what is typed, and what the line holds then', () => {
     ['an amount for a price', { price: '2.5', amount: '10' }, { count: '4.0000', price: '2.5', amount: '10.00' }],
     ['a gift alone keeps its price', { giftCount: '2', price: '5' }, { count: 0, giftCount: '2', price: '5' }],
     ['a quantity set to nothing', { count: '0', price: '5' }, { count: '0', price: '5', amount: '0.00' }],
+    ['a new retail price of 0', { count: '1', salePrice2: '0' }, { salePrice2: 8 }],
     ['a new retail price', { count: '1', salePrice2: '9.9' }, { price: '4.0000', salePrice2: '9.9' }],
   ])('%s', async (_, typed, expected) => {
     const page = await receipt({ voucherQualityPeriod: 'false', improveNormalOrderPrice: '0' } as never)

@@ -39,7 +39,11 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
 
   override start() {
     super.start()
-    // a load may leave the new price out, or say 0, where the goods keeps its old one
+    this.keepSalePrice()
+  }
+
+  /** A new retail price of 0, or one that a load leaves out, is none: the goods keeps its old one. */
+  private keepSalePrice() {
     if (!toNumber(this.goodMsg.salePrice2)) this.goodMsg.salePrice2 = this.goodMsg.salePrice
   }
 
@@ -50,6 +54,7 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
   /** What was paid stays, in cents, whatever its price is rounded to. */
   override settle() {
     super.settle()
+    this.keepSalePrice()
     const { goodMsg: line } = this
     if (isSet(line.count) && isSet(line.amount)) line.amount = money(line.amount)
   }
