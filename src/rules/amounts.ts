@@ -17,8 +17,8 @@ export const ifKnown = (count: unknown, show: (count: unknown) => string): strin
   isMissing(count) ? '--' : show(count)
 
 /** A stock in small units, as so many of the goods' own unit. */
-export const stockInUnits = (small: unknown, ratio: unknown): string =>
-  ifKnown(small, () => money($calculate.chu(small, toNumber(ratio) || 1)))
+export const stockInUnits = (small: unknown, ratio: unknown, show: (count: unknown) => string = money): string =>
+  ifKnown(small, () => show($calculate.chu(small, toNumber(ratio) || 1)))
 
 export const countOf = ({ count }: GoodsLine): number => toNumber(count)
 /** How many there are with those that are given. */

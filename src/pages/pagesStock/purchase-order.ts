@@ -6,7 +6,7 @@ import { orderChecks, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { fromSmallUnits, ifKnown } from '@/rules/amounts'
+import { stockInUnits } from '@/rules/amounts'
 import { mergeLines } from '@/rules/merging'
 
 /** The editor of an order to a supplier, whether it is received once or again and again. */
@@ -63,9 +63,9 @@ class PurchaseOrderLine extends PurchaseLine<PurchaseOrder> {
 
   fields() {
     const { purchaseOrderUpdatePrice, purchaseOrderUpdateAmount } = this.page.settingForm
-    const inStock = (count: unknown) => countFormat(this.smallUnit ? fromSmallUnits(count, this.goodMsg.ratio) : count)
+    const inStock = (count: unknown) => stockInUnits(count, this.smallUnit && this.goodMsg.ratio, countFormat)
     return [
-      quantity('库存数量', 'stockCount', { typed: false, show: count => ifKnown(count, inStock) }),
+      quantity('库存数量', 'stockCount', { typed: false, show: inStock }),
       quantity('订货数量'),
       price('订货单价', 'price', { typed: Boolean(purchaseOrderUpdatePrice) }),
       amount('金额小计', 'amount', { typed: Boolean(purchaseOrderUpdateAmount) }),

@@ -9,6 +9,7 @@ import type { Happening } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
 import { readWarehouse } from '@/documents/goods/warehouses'
 import { open } from '@/platform/dialogs'
+import { stockInUnits } from '@/rules/amounts'
 import { hasMovingLocations } from '@/rules/locations'
 import { SelectGoods, SelectStockLocation } from '@/select-model'
 import { workedOut } from '../stock-edit'
@@ -136,8 +137,8 @@ export default class GoodsProcess extends DocumentEditMixin {
     return this.tableData.reduce((most, line) => Math.max(most, this.lineNotes(line).length), 0)
   }
 
-  override lineFigures({ warehouseName = '', count, stockCount }: GoodsLine) {
-    return [warehouseName, countFormat(count), countFormat(stockCount)] as const
+  override lineFigures({ warehouseName = '', count, ratio, stockCount }: GoodsLine) {
+    return [warehouseName, countFormat(count), stockInUnits(stockCount, ratio, countFormat)] as const
   }
 
   override lineUnit() {
