@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { $http, type ResponseEnvelope } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { money, toNumber } from '@/common/number-format'
+import { countFormat, money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import type {
   Action,
@@ -64,8 +64,9 @@ class AdjustPopup extends PricedPopup {
     this.startPrice(this.goodMsg.purchasePrice)
   }
   fields() {
+    const inStock = (count: unknown) => stockInUnits(count, this.goodMsg.ratio, countFormat)
     return [
-      quantity('库存数量', 'sysStockCount', { typed: false, show: count => stockInUnits(count, this.goodMsg.ratio) }),
+      quantity('库存数量', 'sysStockCount', { typed: false, show: inStock }),
       quantity('调整数量'),
       price('调整单价'),
       amount('金额小计', 'amount', { typed: true }),
