@@ -47,10 +47,10 @@ describe('the figures of a line', () => {
   const four = { ...bought, count: '4', price: '2.5000', amount: '10.00' }
   test.each<{ what: string; line?: GoodsLine; typed: Typed; gives: GoodsLine }>([
     {
-      what: 'the price follows the rounded amount',
+      what: 'the cents of a quantity make no other price',
       line: { ...four, price: '1.2345' },
       typed: { count: '3' },
-      gives: { price: '1.2333', amount: '3.70' },
+      gives: { price: '1.2345', amount: '3.70' },
     },
     {
       what: 'decimals stay as typed',
@@ -95,7 +95,7 @@ describe('the figures of a line', () => {
       answer(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice: 3 }),
     ])
     await type('count', '5', 'enter')
-    expect(page.tableData).toMatchObject([{ count: '5', price: '3.0000', amount: '15.00' }])
+    expect(page.tableData).toMatchObject([{ count: '5', price: 3, amount: '15.00' }])
   })
 
   test('another way to get the goods has its own price; on the way back what was paid is as it was', async () => {
@@ -134,20 +134,22 @@ describe('the figures of a line', () => {
     expect(popup.typing).toBe('')
   })
 
-  test.each<{ family: keyof typeof families; asked: number; amount: string; price: string }>([
-    { family: '订货采集', asked: 4.125, amount: '8.25', price: '4.1250' },
-    { family: '退货采集', asked: 0.0149, amount: '0.03', price: '0.0150' },
+  test.each<{ family: keyof typeof families; asked: number; one: string; many: string }>([
+    { family: '订货采集', asked: 4.125, one: '4.13', many: '412.50' },
+    { family: '退货采集', asked: 0.0149, one: '0.01', many: '1.49' },
   ])(
-    '$family: two of a supplier who asks $asked cost $amount',
-    async ({ family, asked: purchasePrice, amount, price }) => {
-      const { page, popup, choose } = await popupOf(family, { ...four, count: '2' })
+    '$family: of a supplier who asks $asked one costs $one, and a hundred $many',
+    async ({ family, asked: purchasePrice, one: amount, many }) => {
+      const { page, popup, choose } = await popupOf(family, { ...four, count: '1' })
       await Promise.all([
         choose('供货机构'),
         answer(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice }),
       ])
       expect(popup.goodMsg).toMatchObject({ price: purchasePrice, amount })
       await popup.changeValue('enter')
-      expect(page.tableData).toMatchObject([{ supplierId: '7', supplierName: '金穗', price, amount }])
+      expect(page.tableData).toMatchObject([{ supplierId: '7', supplierName: '金穗', amount }])
+      await enterLine(page, page.tableData[0]!, { count: '100' })
+      expect(page.tableData).toMatchObject([{ price: purchasePrice, amount: many }])
     },
   )
 })
