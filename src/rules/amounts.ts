@@ -1,5 +1,5 @@
 import { $calculate, fixed, rounded } from '@/common/calculate'
-import { money, toNumber } from '@/common/number-format'
+import { money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 
 /** Whether a quantity has been set: the number 0 of a new line is none, a typed "0" is one. */
@@ -34,15 +34,6 @@ export function priceFor(amount: unknown, count: unknown, decimals = 4): string 
   return toNumber(text) === 0 && price > 0 ? price.toFixed(8) : text
 }
 
-/**
- * The exact price in a document: 480 for 3700.00 are told as 7.7083 each, which would make 3699.98. Where amount / quantity isn't
- * the price, the amount is that of another quantity and says nothing.
- */
-export function exactPrice({ count, price, amount }: GoodsLine): GoodsLine['price'] {
-  const fits = toNumber(count) > 0 && sameFigure(priceFor(amount, count), price)
-  return fits && amountOf(count, price) !== money(amount) ? priceFor(amount, count, 8) : price
-}
-
 /** An amount as it is paid. */
 export const inCents = (amount: number): string => rounded(amount, 2).toFixed(2)
 /** count × price, in cents. */
@@ -50,12 +41,23 @@ export const amountOf = (count: unknown, price: unknown): string => inCents($cal
 
 /** What a line calls a quantity, its price and what that costs. */
 export type Cost = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amount: keyof GoodsLine]
+const PAID: Cost = ['count', 'price', 'amount']
+
+/**
+ * The exact price in a document: 480 for 3700.00 are told as 7.7083 each, which would make 3699.98. Where amount / quantity isn't
+ * the price, the amount is that of another quantity and says nothing.
+ */
+export function exactPrice(line: GoodsLine, cost: Cost = PAID): Numeric {
+  const [count, price, amount] = cost.map(figure => line[figure] as Numeric)
+  const fits = toNumber(count) > 0 && sameFigure(priceFor(amount, count), price)
+  return fits && amountOf(count, price) !== money(amount) ? priceFor(amount, count, 8) : price
+}
 
 /**
  * What a line costs: at the quantity and the price that it came with, what it came with, for its price may be a rounded one; at
  * others, quantity × price. An amount of 0 beside a price hasn't been worked out yet. What came without a price costs its share.
  */
-export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = ['count', 'price', 'amount']): number {
+export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = PAID): number {
   const [count, price, amount] = cost
   // who types a price as he has read it means the exact one
   const isPrice = priceFor(line[price], 1) === priceFor(came[price], 1)

@@ -42,7 +42,11 @@ async function brought(
 }
 
 /** Whatever comes of it, or goes back, costs what that document says. */
-const atExactPrice = (line: GoodsLine): GoodsLine => ({ ...line, price: exactPrice(line) })
+const atExactPrice = (line: GoodsLine): GoodsLine => ({
+  ...line,
+  price: exactPrice(line),
+  deliveryPrice: exactPrice(line, ['count', 'deliveryPrice', 'deliveryAmount']),
+})
 
 /** The goods of a supplier's orders, before anything of them has arrived; `expected` adds what a family needs of a line. */
 export function fromOrders(

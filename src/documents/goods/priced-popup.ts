@@ -75,7 +75,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   protected get came(): GoodsLine {
     const { item } = this.operation
     if (this.isNew) return {}
-    return this.hasAgreedPrice ? { ...item, price: exactPrice(item) } : item
+    const exact = this.hasAgreedPrice ? this.costs.map(cost => [cost[1], exactPrice(item, cost)]) : []
+    return { ...item, ...Object.fromEntries(exact) }
   }
   /** What the line costs now, in cents. */
   protected worth(cost = this.costs[0]): string {

@@ -140,12 +140,14 @@ describe('received against an order', () => {
 })
 
 test('all that was ordered costs what the order says', async () => {
-  const details = [{ goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700 }]
+  const asked = { deliveryPrice: 8.3333, deliveryAmount: 4000 }
+  const details = [{ goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700, ...asked }]
   const order = await source('SL_SUPPLIER_DELIVER_PURCHASE', details)
   const page = await filled('requireSupplier')
   await Promise.all([choose(page, '订货单'), answer(SelectDocuments, [order])])
   page.settingForm.voucherQualityPeriod = false
   await enterLine(page, page.tableData[0]!, { count: '480' })
+  expect(page.tableData[0]).toMatchObject({ amount: '3700.00', deliveryAmount: '4000.00' })
   await page.saveOrder('NOAUDIT')
   expect((await saveBody()).details).toMatchObject([{ price: 7.70833333, amount: 3700 }])
 })
