@@ -98,7 +98,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { count, price, amount } = line
     Object.assign(line, agreePrice(line, this.countFromAmount, this.decimals))
     const stays = this.blind || (this.hasAgreedPrice && money(amount) === amountOf(count, price))
-    if (stays && toNumber(price) > 0) line.price = price
+    // one that says the same takes the form of all others: lines are merged by it
+    if (stays && toNumber(price) > 0 && !sameFigure(line.price, price)) line.price = price
     if (this.smallUnit) line[this.smallUnit] = agreeSmallUnits(line[this.smallUnit], line.count, line.ratio)
   }
 }

@@ -92,7 +92,7 @@ test('a line that is opened again keeps its own price and batch cost; pieces tha
   expect(openLine(await editor('otherOut'), { ...stored, adjustCount: 0 }).goodMsg.adjustCount).toBe('24.0000')
   const opening = { ...stored, totalCount: '0.0000' }
   expect(openLine(await editor('initializationOrders'), opening).goodMsg.totalCount).toBe('24.0000')
-  expect(await enter(await editor('otherOut'), stored)).toMatchObject({ price: '3.1', amount: '6.20' })
+  expect(await enter(await editor('otherOut'), stored)).toMatchObject({ price: '3.1000', amount: '6.20' })
 })
 
 test('opening stock that cost nothing goes on costing nothing', async () => {

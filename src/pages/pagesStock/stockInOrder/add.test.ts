@@ -298,7 +298,7 @@ describe('against purchase orders', () => {
     // also where one costs the same in cents
     await enterLine(page, page.tableData[0]!, { count: '1', price: '7.71' })
     await enterLine(page, page.tableData[0]!, { count: '480' })
-    expect(page.tableData[0]).toMatchObject({ price: '7.71', amount: '3700.80' })
+    expect(page.tableData[0]).toMatchObject({ price: '7.7100', amount: '3700.80' })
     // an invoice that is some cents off is what was paid, also once they are counted again
     await enterLine(page, page.tableData[0]!, { amount: '3699.98' })
     await enterLine(page, page.tableData[0]!, { count: '480' })

@@ -126,7 +126,7 @@ describe('from a receipt', () => {
     ])
     // a price that the user has typed is his
     await enterLine(page, page.tableData[1]!, { price: '0.02' })
-    expect(page.tableData[1]).toMatchObject({ price: '0.02', amount: '8.00' })
+    expect(page.tableData[1]).toMatchObject({ price: '0.0200', amount: '8.00' })
   })
 
   test('a return of none, which some servers say with a 0, takes whatever the catalogue has', async () => {

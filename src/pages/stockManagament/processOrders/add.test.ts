@@ -54,7 +54,7 @@ test.each<{ what: string; line: GoodsLine; count?: string[]; gives: GoodsLine }>
     what: 'another quantity costs as much each',
     line: { count: '4', price: '5', amount: 20 },
     count: ['8'],
-    gives: { price: '5', amount: '40.00' },
+    gives: { price: '5.0000', amount: '40.00' },
   },
   { what: 'cents are no cost', line: { stockCost: 0.0123 }, count: ['1'], gives: { price: 0.0123, amount: '0.01' } },
   {
