@@ -116,7 +116,9 @@ test.each([
     // who thinks better of it has the centre's again
     await Promise.all([popup.choose(mode), answer(SelectCustomer, { value: '0' })])
     await popup.changeValue('enter')
-    expect(page.tableData).toMatchObject([{ goodsDeliveryMode: 1, price: item.price, supplierName: '云岭食品' }])
+    expect(page.tableData).toMatchObject([
+      { goodsDeliveryMode: 1, price: Number(item.price).toFixed(4), supplierName: '云岭食品' },
+    ])
   },
 )
 

@@ -175,9 +175,9 @@ test('with a batch goes what it has brought: its date, and its price, but not on
   expect((await page.batches!.choose('CK', page.tableData))?.lines).toMatchObject(left)
   expect(linesMoved(page, '1113', '1111')).toMatchObject(left)
 
-  // another quantity costs what the batch has, too, and not what the cents of the last one have made of that
+  // another quantity costs what the batch has, too
   await enterLine(page, page.tableData[7]!, { count: '7' })
-  expect(page.tableData[7]).toMatchObject({ price: '2.3457', amount: '16.42' })
+  expect(page.tableData[7]).toMatchObject({ price: '2.3456', amount: '16.42' })
   expect(linesMoved(page, '1113', '1111')[7]).toMatchObject({ price: 4, amount: '28.00' })
   // one that is typed now is known to be the user's, whatever it says
   await enterLine(page, lines[7]!, { price: ['2', '2.35'] }, { count: '7' })

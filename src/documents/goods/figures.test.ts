@@ -57,6 +57,10 @@ test('in all functions a line costs what was typed last; once it is stored, anot
         page.tableData = []
         await enter(goods, typed, cost(typed, price))
         const line = page.tableData[0]!
+        // only an amount makes another price than the one that was typed, or that the goods had
+        const each = typed.filter(([figure]) => figure === 'price').at(-1)?.[1] ?? price
+        const isKept = typed.every(([figure]) => figure !== 'amount')
+        if (isKept) expect(Number(line.price), `${folder}: ${typed.join('; ')}: the price`).toBe(Number(each))
         const isSame = Number(count) === Number(line.count)
         // where only the quantity is typed, the price stays
         const now = open.length > 1 ? line.price : price

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { money } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { enterLine, openEditor, openLine, type Typed, typeInto, useDesk } from '@/testing/desk'
 
@@ -266,6 +267,24 @@ test.each(['pagesStock/stockInOrder', 'pagesStock/stockBookingOrder'])(
     await page.init()
     await enterLine(page, { ...goods, purchasePrice: 4, price: 4, count: 5, amount: 99 }, { count: ['2', '5'] })
     expect(page.tableData).toMatchObject([{ count: '5', amount: '20.00' }])
+  },
+)
+
+test.each([
+  ['pagesStock/stockInOrder', 'purchaseCount'],
+  ['pagesStock/stockOutOrder', 'saleCount'],
+  ['storeAllocation/transfersDeliveryManage', 'applyCount'],
+  ['wholeaseManagement/salesOrder', 'purchaseCount'],
+  ['wholeaseManagement/salesReturnOrder', 'saleCount'],
+])(
+  '%s: all that was agreed on costs what the document before says, also where the price came rounded',
+  async (folder, agreed) => {
+    const page = await openEditor(folder)
+    await page.init()
+    page.settingForm.voucherQualityPeriod = false
+    page.tableData = [{ ...goods, count: 480, price: 7.7083, amount: 3700, [agreed]: 480 }]
+    for (const count of ['4', '480']) await enterLine(page, page.tableData[0]!, { count })
+    expect(money(page.tableData[0]!.amount)).toBe('3700.00')
   },
 )
 

@@ -48,7 +48,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const counts = changed === 'count' || changed === smallUnit
     if (changed === smallUnit) line.count = fromSmallUnits(line[smallUnit], line.ratio)
     else if (counts && smallUnit) line[smallUnit] = smallUnits(line.count, line.ratio)
-    // the cents of one quantity make another price of what a batch has cost: the next one begins with that again
+    // in older documents the cents of one quantity have made another price of what a batch has cost
     if (counts) line.price = this.page.batches?.cost(held) ?? line.price
     if (changed === 'price' || changed === 'amount') line.ownPrice = null
     for (const cost of this.costs) this.follow(cost, counts ? 'count' : changed)
@@ -67,7 +67,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     else if (changed === count || (changed === price && !gives)) Object.assign(line, { [amount]: this.worth(cost) })
   }
 
-  /** Whether the price is given, or agreed on: the cents of a quantity make no other one of it. */
+  /** Whether the price is given, or agreed on in an earlier document: it is as exact as what the line came with tells. */
   protected get hasAgreedPrice(): boolean {
     return !this.isOpen('price') && !this.isOpen('amount')
   }
@@ -77,6 +77,12 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     if (this.isNew) return {}
     const exact = this.hasAgreedPrice ? this.costs.map(cost => [cost[1], exactPrice(item, cost)]) : []
     return { ...item, ...Object.fromEntries(exact) }
+  }
+  /** The price now. One that reads as it came is that one, with all of its decimals. */
+  protected get each(): GoodsLine['price'] {
+    const { price } = this.goodMsg
+    const { price: known } = this.came
+    return toNumber(known) && priceFor(price, 1) === priceFor(known, 1) ? known : price
   }
   /** What the line costs now, in cents. */
   protected worth(cost = this.costs[0]): string {
@@ -93,13 +99,24 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     }
   }
 
+  /** The user asks what the amount makes of the price. */
+  override agree(): void {
+    this.restore()
+    Object.assign(this.goodMsg, agreePrice(this.goodMsg, this.countFromAmount, this.decimals))
+    super.agree()
+  }
+
+  /** A price is what goods cost, whatever the cents of a quantity come to: only an amount that was typed gives another. */
   override settle(): void {
-    const line = this.goodMsg
-    const { count, price, amount } = line
-    Object.assign(line, agreePrice(line, this.countFromAmount, this.decimals))
-    const stays = this.blind || (this.hasAgreedPrice && money(amount) === amountOf(count, price))
-    // one that says the same takes the form of all others: lines are merged by it
-    if (stays && toNumber(price) > 0 && !sameFigure(line.price, price)) line.price = price
+    const { goodMsg: line, each: price, decimals } = this
+    const { count, amount } = line
+    Object.assign(line, agreePrice(line, this.countFromAmount, decimals))
+    const isWorth = toNumber(count) > 0 && money(amount) === amountOf(count, price)
+    if (toNumber(price) > 0 && (this.blind || isWorth)) {
+      // all have one form, as far as that says the same: lines are merged by it
+      const told = priceFor(price, 1, decimals)
+      line.price = sameFigure(told, price) ? told : price
+    }
     if (this.smallUnit) line[this.smallUnit] = agreeSmallUnits(line[this.smallUnit], line.count, line.ratio)
   }
 }

@@ -95,7 +95,7 @@ describe('the figures of a line', () => {
       answer(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice: 3 }),
     ])
     await type('count', '5', 'enter')
-    expect(page.tableData).toMatchObject([{ count: '5', price: 3, amount: '15.00' }])
+    expect(page.tableData).toMatchObject([{ count: '5', price: '3.0000', amount: '15.00' }])
   })
 
   test('another way to get the goods has its own price; on the way back what was paid is as it was', async () => {
@@ -106,7 +106,7 @@ describe('the figures of a line', () => {
     expect(popup.goodMsg).toMatchObject({ price: '4.0000', amount: '20' })
     await Promise.all([choose('本次模式'), answer(SelectCustomer, { value: '0' })])
     await type('count', '10', 'enter')
-    expect(page.tableData).toMatchObject([{ price: 3, amount: '30.00' }])
+    expect(page.tableData).toMatchObject([{ price: '3.0000', amount: '30.00' }])
   })
 
   test('whichever way goods go, the line costs at once what that way asks', async () => {
@@ -149,7 +149,7 @@ describe('the figures of a line', () => {
       await popup.changeValue('enter')
       expect(page.tableData).toMatchObject([{ supplierId: '7', supplierName: '金穗', amount }])
       await enterLine(page, page.tableData[0]!, { count: '100' })
-      expect(page.tableData).toMatchObject([{ price: purchasePrice, amount: many }])
+      expect(page.tableData).toMatchObject([{ price: purchasePrice.toFixed(4), amount: many }])
     },
   )
 })

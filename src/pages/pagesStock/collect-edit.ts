@@ -200,11 +200,6 @@ class CollectLine extends PricedPopup<CollectEdit> {
     this.recompute('price')
   }
 
-  /** What he asks is his price, whatever the cents of a quantity come to: only an amount that was typed gives another. */
-  override settle(): void {
-    if (money(this.goodMsg.amount) !== this.worth()) super.settle()
-  }
-
   protected override refusal(): string | undefined {
     if (!this.mode) return '请选择采集配送模式'
     return this.mode.value === BY_STORE && !this.goodMsg.supplierName ? '请选择供应商' : undefined

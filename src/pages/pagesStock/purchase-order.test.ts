@@ -36,10 +36,10 @@ describe('the figures of an ordered line', () => {
   test.each<{ what: string; line?: GoodsLine; typed: Typed; gives: GoodsLine }>([
     { what: 'three at 2.50', typed: { count: '3' }, gives: { count: '3', price: '2.5000', amount: '7.50' } },
     {
-      what: 'the price follows the rounded amount',
+      what: 'the cents of a quantity make no other price',
       line: { ...four, price: 1.2345 },
       typed: { count: '3' },
-      gives: { price: '1.2333', amount: '3.70' },
+      gives: { price: '1.2345', amount: '3.70' },
     },
     { what: 'a typed price', typed: { price: '5.005' }, gives: { price: '5.0050', amount: '20.02' } },
     {

@@ -49,7 +49,7 @@ test.each<{ what: string; family?: string; steps: Typed[]; gives: GoodsLine }>([
   {
     what: 'a typed price',
     steps: [{ count: '3', price: '1.2346' }],
-    gives: { price: '1.2333', amount: '3.70' },
+    gives: { price: '1.2346', amount: '3.70' },
   },
   { what: 'pieces give the quantity', steps: [{ adjustCount: '18' }], gives: { count: '1.5', amount: '3.75' } },
   { what: 'and stay as typed', steps: [{ adjustCount: '10' }], gives: { count: '0.8333', stockCount: '10.0000' } },

@@ -131,12 +131,8 @@ export abstract class TransferLine<Page extends TransferEdit = TransferEdit> ext
     ]
   }
 
-  /** What the two stores have agreed on stays the price until somebody types another one, or an amount. */
   override settle() {
-    const { goodMsg: line, said } = this
-    const { price } = line
     super.settle()
-    if (toNumber(price) > 0 && !('price' in said) && !('amount' in said)) line.price = price
-    line.stockCount = smallUnits(line.count, line.ratio)
+    this.goodMsg.stockCount = smallUnits(this.goodMsg.count, this.goodMsg.ratio)
   }
 }

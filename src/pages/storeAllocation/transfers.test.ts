@@ -81,8 +81,8 @@ test('a store asks another one for goods; another store takes with it what hangs
   await typeInto(popup, 'price', '0.333', 'enter')
   dialogs[0]?.end()
   await scanned
-  expect(page.tableData).toMatchObject([{ count: '3', price: '0.3333', amount: '1.00', stockCount: '3.0000' }])
-  expect(openLine(page, page.tableData[0]!).goodMsg.price).toBe('0.3333')
+  expect(page.tableData).toMatchObject([{ count: '3', price: '0.3330', amount: '1.00', stockCount: '3.0000' }])
+  expect(openLine(page, page.tableData[0]!).goodMsg.price).toBe('0.3330')
 
   // the look-up names the document, the picker the kind of business
   const between = { merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1124' }
@@ -304,9 +304,9 @@ test.each(['transfersApplyManage', 'transfersDeliveryManage'])(
     const page = await opened<TransferRequest | TransferDelivery>(folder)
     await page.apply({ header: stores, lines: [{ goodsItemId: '1053', count: 10000, price: 0.0123 }] })
     for (const count of ['3', '10000']) await enterLine<LinePopup>(page, page.tableData[0]!, { count })
-    expect(page.tableData).toMatchObject([{ price: 0.0123, amount: '123.00' }])
+    expect(page.tableData).toMatchObject([{ price: '0.0123', amount: '123.00' }])
     await enterLine<LinePopup>(page, page.tableData[0]!, { count: '3', price: '1.2346' })
-    expect(page.tableData).toMatchObject([{ price: '1.2333', amount: '3.70' }])
+    expect(page.tableData).toMatchObject([{ price: '1.2346', amount: '3.70' }])
   },
 )
 

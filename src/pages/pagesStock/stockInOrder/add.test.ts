@@ -33,7 +33,7 @@ const saveBody = async () =>
 describe('what is typed, and what the line holds then', () => {
   test.each<[string, Typed, GoodsLine]>([
     ['3 at 2.50', { count: '3', price: '2.5' }, { count: '3', price: '2.5000', amount: '7.50', totalCount: '72.0000' }],
-    ['a price finer than cents', { count: '3', price: '1.2346' }, { price: '1.2333', amount: '3.70' }],
+    ['a price finer than cents', { count: '3', price: '1.2346' }, { price: '1.2346', amount: '3.70' }],
     ['an amount for a quantity', { count: '3', amount: '100' }, { price: '33.3333', amount: '100.00' }],
     ['an amount for very many', { count: '1000', amount: '123.45' }, { price: '0.1235', amount: '123.45' }],
     ['a small one', { count: '30000', amount: '1' }, { price: '0.00003333', amount: '1.00' }],
@@ -128,7 +128,7 @@ test.each<{ what: string; goods: GoodsLine; typed: Typed; stored: boolean; price
     goods: { price: 0.9, hasFresh: true },
     typed: { count: '0.05', price: '1.3' },
     stored: true,
-    price: '1.4000',
+    price: '1.3000',
   },
   {
     what: 'goods without a reference',

@@ -34,9 +34,9 @@ describe('the figures of a returned line', () => {
       gives: { count: 5, price: '2.0000', amount: 10 },
     },
     {
-      what: 'the price follows the rounded amount',
+      what: 'the cents of a quantity make no other price',
       typed: { price: '1.3333' },
-      gives: { price: '1.3340', amount: '6.67' },
+      gives: { price: '1.3333', amount: '6.67' },
     },
     { what: 'a typed amount gives the price', typed: { amount: '7' }, gives: { price: '1.4000', amount: '7' } },
   ])('$what', async ({ typed, gives }) => {

@@ -56,7 +56,7 @@ test.each<{ what: string; line: GoodsLine; count?: string[]; gives: GoodsLine }>
     count: ['8'],
     gives: { price: '5.0000', amount: '40.00' },
   },
-  { what: 'cents are no cost', line: { stockCost: 0.0123 }, count: ['1'], gives: { price: 0.0123, amount: '0.01' } },
+  { what: 'cents are no cost', line: { stockCost: 0.0123 }, count: ['1'], gives: { price: '0.0123', amount: '0.01' } },
   {
     what: 'an emptied quantity comes back',
     line: { count: '4', price: '5' },

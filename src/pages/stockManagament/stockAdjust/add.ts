@@ -77,9 +77,8 @@ class AdjustPopup extends PricedPopup {
     return toNumber(purchaseCount) ? [{ label: '订货数量', text: money(purchaseCount) }] : []
   }
 
-  /** A price stays as it is while the amount is what it makes; only one that was typed gives another. */
   override settle(): void {
-    if (money(this.goodMsg.amount) !== this.worth()) super.settle()
+    super.settle()
     const { count, giftCount, ratio } = this.goodMsg
     this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), toNumber(ratio) || 1)
   }
