@@ -1,7 +1,10 @@
 import type { Enumerated, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 
-/** Turns a header's {key, text} fields into the plain key, with the text beside it. */
+/** Some servers say with a 0 that an id names nothing. */
+const isNone = (field: string, value: unknown) => /(^i|I)d$/.test(field) && String(value) === '0'
+
+/** Turns a header's {key, text} fields into the plain key, with the text beside it, and leaves ids out that name nothing. */
 export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
   const flat: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(voucher)) {
@@ -9,7 +12,7 @@ export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
       const { key, text } = value as Enumerated
       flat[field] = key
       flat[`${field}Text`] = text
-    } else if (!(field in flat)) flat[field] = value
+    } else if (!(field in flat) && !isNone(field, value)) flat[field] = value
   }
   return flat
 }

@@ -502,6 +502,11 @@ test('a choice of the header becomes its key with its text beside it; another re
   expect(flattenEnums(header)).toEqual({ batchOut: 'CK', batchOutText: '按仓库配置', file: { key: 'a.jpg' } })
 })
 
+test('an id of 0 is none, where others leave it out', () => {
+  const named = { merchantId: '111', count: '0', batchOut: 'CK' }
+  expect(flattenEnums({ id: 0, orderId: '0', purchaseId: 0, ...named })).toEqual(named)
+})
+
 test('settings become what their texts read as; an empty one is missing', () => {
   const texts = { a: '+01.50', b: '.5', c: '1e3', d: 'true', e: 'false', f: 'BO', g: '', h: 'null' }
   const coded = { i: '{"auto":"1"}', j: '"false"', k: '[broken' }

@@ -93,12 +93,6 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
 
-  /** Some servers say with a 0 that the lines were taken from no other document. */
-  override takeHeader(header: VoucherHeader): void {
-    super.takeHeader(header)
-    for (const field of this.sourceFields) if (this.form[field] === '0') Object.assign(this.form, { [field]: '' })
-  }
-
   private choices = 0
 
   /** Lets the user choose a header row's value. An answer that a later choice has overtaken changes nothing. */

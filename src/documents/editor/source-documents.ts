@@ -1,5 +1,5 @@
 import { byStatus, type Parameters, read, reading } from '@/common/http'
-import { idKey, isId } from '@/common/ids'
+import { idKey } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
@@ -24,8 +24,7 @@ export function sourcesIn(text: unknown): SourceRef[] {
 }
 
 /** One document, which a header names by its id and its number. */
-export const sourceOf = (id: string | undefined, no?: string | null): SourceRef[] =>
-  isId(id) ? [{ id, no: no ?? '' }] : []
+export const sourceOf = (id: string | undefined, no?: string | null): SourceRef[] => (id ? [{ id, no: no ?? '' }] : [])
 
 /** Their numbers, as the header row shows them. */
 export const sourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({ no }) => no).join('\n')

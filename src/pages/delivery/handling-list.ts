@@ -1,3 +1,4 @@
+import { isId } from '@/common/ids'
 import { type DocumentRow, keyOf } from '@/common/voucher'
 import { type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
 import { type CardRow, countAndAmount, field, place } from '@/lists/card-rows'
@@ -50,7 +51,7 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
         shown: row =>
           keyOf(row.state) === 'AUDIT' &&
           keyOf(row.deliveryState) !== 'DELIVERY' &&
-          !row.summaryVoucherId &&
+          !isId(row.summaryVoucherId) &&
           !row.deliveryVouchers &&
           !(taken && row[taken]),
         run: (page, row) => page.openBeside(answer, '', { data: JSON.stringify(row) }),

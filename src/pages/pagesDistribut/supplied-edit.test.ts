@@ -65,7 +65,9 @@ describe('both amounts follow the quantity, and no rounding changes a price', ()
 })
 
 test('goods that no receipt has brought are fetched without an amount: what the catalogue says of one is no price', async () => {
-  const page = await filled('refundSupplier', { storeInVoucherId: '0' })
+  const reply = { content: { voucher: { storeInVoucherId: '0' } } }
+  await desk.order('on', { path: 'vouchers/create', reply, merge: true })
+  const page = await filled('refundSupplier')
   expect(page.sourced).toBe(false)
   const content = { content: [{ ...biscuit, deliveryAmount: 9 }] }
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content } })

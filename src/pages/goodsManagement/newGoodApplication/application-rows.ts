@@ -1,4 +1,3 @@
-import { isId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import { choiceRow } from '@/forms/choice-row'
 import { type FormRow, numberRow, textRow } from '@/forms/form-row'
@@ -47,7 +46,7 @@ const supplier: readonly Row[] = [
     hint: '请选择供应商',
     shown: known,
     // a name that was typed for a new one is nobody's
-    value: ({ form }) => (isId(form.supplierId) ? form.supplierName : ''),
+    value: ({ form }) => (form.supplierId ? form.supplierName : ''),
     pick: page => page.pickSupplier(),
   },
   textRow('供应商名称', 'supplierName', {

@@ -1,3 +1,4 @@
+import { isId } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { BY_STORE, modeOf } from '@/rules/delivery-mode'
@@ -26,7 +27,7 @@ export default class StockOutSumOrder extends CollectEdit {
 
   protected override refuseLine(line: GoodsLine) {
     const own = modeOf(line.goodsDeliveryMode)?.value === BY_STORE
-    return own && !line.supplierId ? '当前商品未选择供应商' : undefined
+    return own && !isId(line.supplierId) ? '当前商品未选择供应商' : undefined
   }
 
   override readonly totalLabels = ['数量合计', '金额合计'] as const

@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { reading } from '@/common/http'
-import { isId, sameId } from '@/common/ids'
+import { sameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
 import { acceptanceMarks, acceptedCount } from '@/documents/editor/acceptance-edit'
@@ -81,7 +81,7 @@ export default class TransferDelivery extends TransferEdit {
   override async init(happening?: Happening): Promise<boolean> {
     const loaded = await super.init(happening)
     const { handed: id, selectId, form, screen } = this
-    if (!loaded || !id || selectId || isId(form.applyVoucherId) || screen.query.draft) return loaded
+    if (!loaded || !id || selectId || form.applyVoucherId || screen.query.draft) return loaded
     const application = await reading('加载中', () => readApplication({ id, no: screen.query.applyVoucherNo ?? '' }))
     if (!application || this.left) return loaded
     if (!isAnswered(application)) return this.apply(taken(application))

@@ -1,4 +1,4 @@
-import { isId, sameId } from '@/common/ids'
+import { sameId } from '@/common/ids'
 import { amountFormat, priceFormat } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Change } from '@/documents/editor/document-edit'
@@ -26,7 +26,7 @@ export async function readApplication({ id, no }: SourceRef): Promise<Applicatio
 /** Says which delivery there is for it already, if any, besides the user's own. */
 export function answered({ no, header }: Application, own = ''): string | undefined {
   const { deliverVoucherId, deliverVoucherNo } = header
-  const isOther = isId(deliverVoucherId) && !sameId(deliverVoucherId, own)
+  const isOther = deliverVoucherId && !sameId(deliverVoucherId, own)
   return isOther ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
 }
 /** Whether there is one; the user is told which. */
