@@ -10,7 +10,7 @@ import {
   reading,
   settled,
 } from '@/common/http'
-import { saidNow } from '@/platform/overlay'
+import { moved, saidNow } from '@/platform/overlay'
 
 /** One page of a list, or the reason why it didn't come. */
 export type PageReply<Row> =
@@ -87,6 +87,8 @@ export class PagedList<Row> extends Behaviour {
   failure = ''
   /** The last reload was for what had changed in these rows: the user stays where he was among them. */
   stays = false
+  /** How far down the user has scrolled, from 0 at the top to 1. */
+  place = 0
   private page = 0
   private search = 0
 
@@ -115,7 +117,8 @@ export class PagedList<Row> extends Behaviour {
     const repeat = saidNow()
     const search = ++this.search
     // by its end the next page may be on its way already
-    const answered = await reading(this.maskText, () => this.load(1, pages).then(() => true))
+    const load = () => (pages > AT_ONCE ? this.loadAround(pages) : this.load(1, pages))
+    const answered = await reading(this.maskText, () => load().then(() => true))
     if (!answered && search === this.search) {
       // the user has given it up
       this.search++
@@ -148,6 +151,22 @@ export class PagedList<Row> extends Behaviour {
   /** Asks for the next page, or again for one that failed. */
   async more(): Promise<void> {
     if (this.status === 'loadmore' || this.status === 'failed') await this.load(this.page + 1)
+  }
+
+  /** Of a long list, the user waits only for the rows that he sees. All others come while he goes on. */
+  private async loadAround(pages: number): Promise<void> {
+    const { search, size, place } = this
+    this.status = 'loading'
+    const first = Math.min(Math.max(Math.floor(place * pages) - 1, 1), pages - AT_ONCE + 1)
+    const reply = await this.fetchPages(first, AT_ONCE)
+    if (search !== this.search) return
+    if ('failure' in reply) {
+      this.fail(reply.failure, 1)
+      return
+    }
+    const before = (first - 1) * size
+    this.rows = [...this.rows.slice(0, before), ...reply.rows, ...this.rows.slice(before + AT_ONCE * size)]
+    void this.load(1, pages).then(moved)
   }
 
   private async load(page: number, pages = 1): Promise<void> {

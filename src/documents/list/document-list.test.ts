@@ -96,22 +96,31 @@ test('as many new rows as a page holds don’t end the list', async () => {
   expect(list.rows).toEqual([3, 4, 5, 6])
 })
 
-test('who comes back to a long list finds all of it, and doesn’t wait for page after page that can’t come', async () => {
-  const there = Array.from({ length: 13 }, (_, at) => at)
+test('who comes back to a long list waits for the rows that he sees, and finds all of them', async () => {
+  let there = Array.from({ length: 39 }, (_, at) => at)
   const fetchPage = vi.fn(async (page: number) => ({ rows: there.slice(2 * page - 2, 2 * page), total: there.length }))
+  const pages = () => fetchPage.mock.calls.splice(0).map(([page]) => page)
   const list = new PagedList<number>(fetchPage, 2)
+  const whole = () => vi.waitUntil(() => list.status === 'nomore')
   await list.reload()
   while (list.status === 'loadmore') await list.more()
-  there.pop()
+  list.place = 0.5
+  pages()
+  const before = there
+  there = there.map(row => row + 100)
   await list.reload(true)
-  expect(list.rows).toEqual(there)
-  fetchPage.mockClear()
+  expect(list.rows).toEqual([...before.slice(0, 16), ...there.slice(16, 26), ...before.slice(26)])
+  await whole()
+  expect([list.rows, pages().slice(0, 5)]).toEqual([there, [9, 10, 11, 12, 13]])
+
+  // nobody waits for the rest of an earlier search, nor for page after page that can't come
+  there = there.slice(2)
   await Promise.all([list.reload(true), list.reload(true)])
-  expect([list.rows, fetchPage.mock.calls.length]).toEqual([there, 5 + 7])
-  fetchPage.mockClear()
+  await whole()
+  expect([list.rows, pages().length]).toEqual([there, 5 + 5 + 20])
   fetchPage.mockResolvedValue({ failure: '请求失败' } as never)
   await list.reload(true)
-  expect([list.rows, list.status, fetchPage.mock.calls.length]).toEqual([there, 'failed', 5])
+  expect([list.rows, list.status, pages().length]).toEqual([there, 'failed', 5])
 })
 
 test('later pages, reloads and returns keep to the search that was last started', async () => {
