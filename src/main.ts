@@ -6,7 +6,7 @@ import { launch, show } from './common/start-up'
 import SignIn from './pages/index/index.vue'
 import { listenForBackKey } from './platform/back-key'
 import { ask } from './platform/dialogs'
-import { currentScreen, relaunch, setUpNavigation } from './platform/navigation'
+import { relaunch, screens, setUpNavigation } from './platform/navigation'
 import { overlay } from './platform/overlay'
 import { runtime } from './platform/runtime'
 import { readStartAddress } from './platform/start-address'
@@ -38,11 +38,11 @@ const anew: RequestInit = { cache: 'no-cache', headers: { 'Cache-Control': 'no-c
 addEventListener('vite:preloadError', () => void fetch(location.href, anew).catch(() => {}))
 
 let day = new Date().toDateString()
-/** Who left the app open over night has other rights by now, and another "今天": the screen shows anew. */
+/** Who left the app open over night has other rights by now, which the menu reads, and another "今天": all lists come anew. */
 function showNewDay(): void {
   const before = day
   day = new Date().toDateString()
-  if (day !== before) for (const tell of currentScreen()?.onShow ?? []) tell()
+  if (day !== before) for (const tell of screens.flatMap(({ onShow }) => [...onShow])) tell()
 }
 
 async function start(): Promise<void> {

@@ -225,9 +225,14 @@ test('the back key closes what is on top', async ({ page }) => {
 test('an app that lay open over night shows what its user may do today', async ({ page, office }) => {
   await page.clock.install()
   await signIn(page)
+  await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
+  const create = page.getByRole('button', { name: '新建单据' })
+  await expect(create).toBeVisible()
   const permissions = [{ code: 'otherIn:details' }]
-  await office('on', { path: 'authorizationInfo', merge: true, reply: { content: { permissions } } })
+  await office('on', { path: 'authorizationInfo', merge: true, reply: { content: { permissions } }, times: 2 })
   await page.clock.fastForward('24:00:00')
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await expect(create).toHaveCount(0)
+  await new DocumentSteps(page).back()
   await expect(page.locator('main li')).toHaveCount(0)
 })

@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import { parseJson, storage } from '@/platform/storage'
 import { forgetCurrentAccount } from './accounts'
 
@@ -19,11 +20,21 @@ interface UserInfo {
   [field: string]: unknown
 }
 
+/** Counts how often the server has said who the user is and what he may do: all that is drawn by it is drawn anew. */
+const told = shallowRef(0)
+/** What the server says of the signed-in user by now. */
+export function setUser(user: UserInfo, codes: readonly string[]): void {
+  storage.setJson('info', user)
+  storage.setJson('permissions', codes)
+  told.value++
+}
+
 // what is stored is read at every drawing of a number, so it is parsed once for each stored text
 function parsedOnce<T>(key: string, read: (value: unknown) => T): () => T {
   let text: string | undefined
   let value: T
   return () => {
+    void told.value
     const stored = storage.get(key)
     if (stored !== text) {
       text = stored

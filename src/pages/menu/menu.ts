@@ -1,6 +1,7 @@
 import { signedInAccount } from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
 import { $http, bySuccess, contentOf, reading, tellFailure } from '@/common/http'
+import { setUser } from '@/common/session'
 import { settings } from '@/common/settings'
 import { findDrafts } from '@/forms/drafts'
 import { failureText } from '@/platform/not-here'
@@ -18,8 +19,6 @@ interface Authorization {
 export class Menu extends Behaviour {
   /** The chosen tab: none until the user's rights have been loaded. */
   current: '' | 'menu' | 'my' = ''
-  /** The user's rights as they were loaded last. */
-  permissions: readonly string[] = []
   /** The screen that the page's address asked for; it opens over the first menu, and is forgotten with that one's session. */
   private address = takeStartAddress()
 
@@ -41,9 +40,7 @@ export class Menu extends Behaviour {
     // an answer that says nothing of him takes no rights away, and shows no price that is hidden from him
     if (!user) return tellFailure(reply, '请求失败')
     // who has none may come without a list
-    this.permissions = permissions?.map(({ code }) => code) ?? []
-    storage.setJson('permissions', this.permissions)
-    storage.setJson('info', user)
+    setUser(user, permissions?.map(({ code }) => code) ?? [])
     this.known = true
     this.current ||= 'menu'
     const { address } = this
