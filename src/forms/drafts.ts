@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { isId } from '@/common/ids'
 import { userInfo } from '@/common/session'
 import { keptTexts } from '@/platform/kept-texts'
 import { parseJson, storage } from '@/platform/storage'
@@ -29,7 +30,7 @@ const leftovers = (): readonly string[] => storage.getJson<string[]>('leftovers'
 
 export const currentOwner = (): string => {
   const { merchantId, id, username, employeeId } = userInfo()
-  return [merchantId, id ?? username ?? employeeId].join('/')
+  return [merchantId, [id, username, employeeId].find(isId)].join('/')
 }
 
 /** What the signed-in user has not saved in one of these editors, the last first. */

@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import { DateHelper } from '@/common/date-helper'
 import { keptTexts } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
-import { masked, toastFailure } from '@/platform/overlay'
+import { masked, toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { currentOwner, draftsOf, dropDraft, listDraft } from './drafts'
 import { askToGoOn, type Edit } from './edit'
@@ -171,6 +171,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
           if (found[at]) this.serials.set(found[at], serial)
           this.next = Math.max(this.next, serial + 1)
         })
+        toast('已恢复未保存的内容')
         this.takeUp(work, lines)
       }
     }

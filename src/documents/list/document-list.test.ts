@@ -264,7 +264,7 @@ test('the work of a user who has lost the right to go on with it waits', async (
   const opened = vi.spyOn(list, 'openBeside').mockResolvedValue()
   storage.setJson('permissions', ['otherIn:details', 'otherIn:update'])
   for (const documentId of ['', '7']) list.resumeDraft({ ...draft, documentId })
-  expect([opened.mock.calls.map(([, id]) => id), overlay.toast]).toEqual([['7'], expect.stringContaining('编辑权限')])
+  expect([opened.mock.calls.map(([, id]) => id), overlay.toast]).toEqual([['7'], '您没有权限编辑其他入库单列表'])
 })
 
 test('who edits a stored document finds what he has not saved of it', async () => {

@@ -21,7 +21,7 @@ import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
 import { back, functionOf, push, type Screen } from '@/platform/navigation'
-import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { sum } from '@/rules/amounts'
 import type { Option } from '@/select-model'
 import { optionField } from '@/select-model/search-fields'
@@ -198,13 +198,14 @@ export class DocumentListMixin extends Behaviour {
   private mayResume({ documentId, path }: Draft): boolean {
     const { creates, buttons = [editButton] } = this.kind
     if (path !== this.editor) return true
-    if (documentId) return !buttons.includes(editButton) || this.hasPermission(editButton.code)
-    return creates === null || this.mayCreate
+    if (!documentId) return creates === null || this.mayCreate
+    const edits = buttons.filter(({ run }) => run === editButton.run)
+    return edits.length === 0 || edits.some(({ code }) => this.hasPermission(code))
   }
   resumeDraft(draft: Draft): void {
     const { id, documentId, path } = draft
     if (this.mayResume(draft)) void this.openBeside(path, documentId, { draft: id })
-    else toastFailure('您已没有编辑权限，未保存的内容仍保留在本机', 3000)
+    else toastFailure(`您没有权限编辑${this.kind.title}`)
   }
 
   async deleteDraft({ id }: Draft): Promise<void> {
@@ -220,7 +221,6 @@ export class DocumentListMixin extends Behaviour {
   /** Opens a document or record of any kind to edit, with what the user has not saved of it, or a new one. */
   addInventory(id = ''): void {
     const draft = this.drafts.find(({ documentId, path }) => id && sameId(documentId, id) && path === this.editor)
-    if (draft) toast('已恢复未保存的内容', 3000)
     void this.openBeside(this.editor, id, draft && { draft: draft.id })
   }
 

@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import { userInfo } from '@/common/session'
 import { type Enumerated, keyOf } from '@/common/voucher'
-import { type ListKind, viewButton } from '@/documents/list/list-kind'
+import { editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { type CardRow, field, place, type Tone } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
@@ -47,11 +47,11 @@ export default {
   buttons: [
     viewButton,
     {
+      ...editButton,
       text: '开始采购',
       code: 'confirm',
       leads: ({ handleState }) => keyOf(handleState) !== 'FINISH',
       shown: ({ handleState }) => Boolean(keyOf(handleState)) && keyOf(handleState) !== 'STORE_IN',
-      run: (page, { id }) => page.addInventory(id),
     },
   ],
 } satisfies ListKind

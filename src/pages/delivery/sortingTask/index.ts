@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue'
 import { countFormat } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import { keyOf } from '@/common/voucher'
-import { type ListKind, viewButton } from '@/documents/list/list-kind'
+import { editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { type CardRow, field, place, words } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
@@ -52,11 +52,11 @@ export default {
   buttons: [
     viewButton,
     {
+      ...editButton,
       text: '开始分拣',
       code: 'confirm',
       leads: ({ handleState }) => keyOf(handleState) !== 'FINISH',
       shown: ({ handleState, state }) => keyOf(handleState) !== 'STORE_OUT' && keyOf(state) !== 'NOAUDIT',
-      run: (page, { id }) => page.addInventory(id),
     },
   ],
 } satisfies ListKind

@@ -3,7 +3,7 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 import { ANY_DAY } from '@/common/time-preset'
 import { keyOf } from '@/common/voucher'
-import { deleteButton, type ListKind, viewButton } from '@/documents/list/list-kind'
+import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { within } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { optionField } from '@/select-model/search-fields'
@@ -48,7 +48,7 @@ export default {
   asksDelete: '是否确认删除该商品集合档案？',
   buttons: [
     { ...viewButton, text: '详情' },
-    { text: '编辑', code: 'update', run: (page, row) => page.addInventory(row.id) },
+    { ...editButton, shown: undefined },
     { ...deleteButton, shown: undefined },
   ],
 } satisfies ListKind

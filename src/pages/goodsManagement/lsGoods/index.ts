@@ -1,6 +1,6 @@
 import { $http } from '@/common/http'
 import { type DocumentRow, keyOf } from '@/common/voucher'
-import type { ListKind } from '@/documents/list/list-kind'
+import { editButton, type ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import { scanButton } from '@/lists/search-form'
 import type { Option } from '@/select-model'
@@ -53,7 +53,7 @@ export default {
   asksDelete: '是否删除该商品？',
   buttons: [
     { text: '详情', code: 'detail', run: (page, row) => page.showMsg(row.id) },
-    { text: '编辑', code: 'update', run: (page, row) => page.addInventory(row.id) },
+    { ...editButton, shown: undefined },
     { text: '删除', code: 'delete', danger: true, run: (page, row) => page.handleDelete(row) },
     {
       text: '包装管理',

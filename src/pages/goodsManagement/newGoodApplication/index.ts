@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import { whole, wholePrice } from '@/common/number-format'
 import { type DocumentRow, keyOf } from '@/common/voucher'
-import type { ListKind } from '@/documents/list/list-kind'
+import { editButton, type ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import type { Option } from '@/select-model'
 import { optionField, organisationField } from '@/select-model/search-fields'
@@ -67,7 +67,7 @@ export default {
   editors: ['goodsAdd'],
   buttons: [
     { text: '查看', code: 'show', shown: inState('SUCCESS'), run: (page, row) => page.showMsg(row.id) },
-    { text: '编辑', code: 'update', shown: inState('NO', 'FAIL'), run: (page, row) => page.addInventory(row.id) },
+    { ...editButton, shown: inState('NO', 'FAIL') },
     { text: '处理', code: 'deal', leads: true, shown: inState('NO'), run: handle },
     { text: '驳回', code: 'reject', danger: true, shown: inState('NO'), run: rejectOrder },
     {

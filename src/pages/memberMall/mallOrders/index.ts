@@ -1,7 +1,7 @@
 import { $http } from '@/common/http'
 import { type DocumentRow, keyOf } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
-import { type ListKind, type RowButton, viewButton } from '@/documents/list/list-kind'
+import { editButton, type ListKind, type RowButton, viewButton } from '@/documents/list/list-kind'
 import AskReason from '@/forms/AskReason.vue'
 import { open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
@@ -44,10 +44,10 @@ const buttons: RowButton[] = [
       }),
   },
   {
+    ...editButton,
     text: '继续备货',
     code: 'confirm',
     shown: row => is(row, 'START_STOCKING'),
-    run: (page, { id }) => page.addInventory(id),
   },
   {
     text: '取消备货',

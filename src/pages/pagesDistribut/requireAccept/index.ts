@@ -1,7 +1,7 @@
 import { amountFormat, countFormat } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { sourcesIn } from '@/documents/editor/source-documents'
-import { amountTotal, countTotal, type ListKind, viewButton } from '@/documents/list/list-kind'
+import { amountTotal, countTotal, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { centrePlace, place } from '@/lists/card-rows'
 import { deliveryFields, openPlaces, optionField } from '@/select-model/search-fields'
 import { accepted, reconciled, settled } from '../delivery-list'
@@ -50,10 +50,10 @@ export default {
   buttons: [
     viewButton,
     {
+      ...editButton,
       text: '验收',
       code: 'check',
       shown: row => keyOf(row.confirmState) === 'NO',
-      run: (page, row) => page.addInventory(row.id),
     },
   ],
 } satisfies ListKind

@@ -1,6 +1,6 @@
 import { countFormat } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
-import { deleteButton, type ListKind, viewButton } from '@/documents/list/list-kind'
+import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { countAndAmount } from '@/lists/card-rows'
 import { byReceiver, followers, handled, into, outOf, states } from '../transfer-list'
 
@@ -24,10 +24,9 @@ export default {
   buttons: [
     viewButton,
     {
+      ...editButton,
       text: '验收',
-      code: 'update',
       shown: row => keyOf(row.confirmState) === 'NO',
-      run: (page, row) => page.addInventory(row.id),
     },
     deleteButton,
   ],

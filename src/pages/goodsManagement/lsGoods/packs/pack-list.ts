@@ -3,7 +3,7 @@ import { wholePrice } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
-import type { ListKind, RowButton } from '@/documents/list/list-kind'
+import { editButton, type ListKind, type RowButton } from '@/documents/list/list-kind'
 import { type CardRow, field } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
@@ -41,7 +41,7 @@ const packageRows: readonly CardRow[] = [
 ]
 
 function buttons({ permission: code, bigType }: PackKind): RowButton[] {
-  const edit: RowButton = { text: '编辑', code, run: (page, row) => page.addInventory(row.id) }
+  const edit: RowButton = { ...editButton, code, shown: undefined }
   const remove: RowButton = { text: '删除', code, danger: true, run: (page, row) => page.handleDelete(row) }
   if (bigType !== packages.bigType) return [edit, remove]
   return [
