@@ -65,6 +65,7 @@ test('what was entered is there again after the session has ended, and gone once
   expect(draft).toMatchObject({ documentId: '', lines: 2, unconfirmed: false })
   const again = await resume(draft)
   await vi.waitFor(() => expect(again.tableData.map(line => line.count)).toEqual(['4', '1']))
+  expect(overlay.toast).toBe('已恢复未保存的内容')
   expect([again.form.warehouseId, again.settingForm.supPriceSetting, again.state]).toEqual(['1111', 'STOCK_COST', '1'])
 
   const info = storage.get('info')
@@ -81,10 +82,10 @@ test('new documents are told apart by whom they are for', async () => {
 })
 
 test('nobody sees what a colleague has entered, whatever the server calls the two', async () => {
-  storage.setJson('info', { merchantId: '111', employeeId: '1' })
+  storage.setJson('info', { merchantId: '111', id: 0, employeeId: '1' })
   await (await open()).apply({ header, lines: [biscuit] })
   await drafts(1)
-  storage.setJson('info', { merchantId: '111', employeeId: '2' })
+  storage.setJson('info', { merchantId: '111', id: 0, employeeId: '2' })
   expect(draftsOf(path)).toEqual([])
 })
 
@@ -266,8 +267,9 @@ test('an acceptance that is taken up again is asked about once a colleague has s
   await vi.waitFor(() => expect(again.tableData).toMatchObject([{ confirmCount: '1' }]))
   endSession()
   await interfere(id, family, { confirmCount: '3' })
+  overlay.toast = ''
   await open({ id, draft: kept.id }, family)
-  expect(await say(false)).toBe(CHANGED)
+  expect([await say(false), overlay.toast]).toEqual([CHANGED, ''])
 })
 
 test('a colleague’s discount is asked about; what has no lines is read in its header', async () => {
