@@ -1,5 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
+import { valueKey } from '@/common/values'
 import type { GoodsLine } from '@/common/voucher'
 import {
   amount,
@@ -76,7 +77,7 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     const { purchaseUnit = '', unitCount } = this.goodMsg
     return [
       { label: '采购容器', text: purchaseUnit },
-      { label: '采购数量', text: String(unitCount ?? '') },
+      { label: '采购数量', text: valueKey(unitCount) },
     ]
   }
 

@@ -121,7 +121,7 @@ export default class GoodsCode extends DocumentEditMixin {
   }
 
   override lineFigures({ discountRate, discountCount }: GoodsLine) {
-    return ['', `${money(discountRate)}%`, String(discountCount || 0)] as const
+    return ['', `${money(discountRate)}%`, String(toNumber(discountCount))] as const
   }
   override lineIds({ no = '', goodsSpec = '', code, unit = '' }: GoodsLine) {
     return [no, goodsSpec, code || '无条码', unit].filter(Boolean)

@@ -22,7 +22,7 @@ export class DiscountLine extends LinePopup {
       {
         key: 'discountCount',
         label: '折扣码数量',
-        show: (count: unknown) => String(count || 0),
+        show: (count: unknown) => String(toNumber(count)),
         typed: true,
         whole: true,
       },

@@ -1,6 +1,7 @@
 import { $http, isDone, type Parameters, type ResponseEnvelope, sending } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { money } from '@/common/number-format'
+import { valueKey } from '@/common/values'
 import type { GoodsLine, LineOperation, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
@@ -182,8 +183,8 @@ export class MallOrder extends DocumentTask {
       name: line.spuName || line.name || '',
       note: idsOf(line),
       figures: [
-        { label: 'SPU数量', text: String(count ?? '') },
-        { label: '商品数量', text: String(totalCount ?? '--') },
+        { label: 'SPU数量', text: valueKey(count) },
+        { label: '商品数量', text: valueKey(totalCount) || '--' },
         { label: '应收金额', text: money(shouldAmount) },
         { label: '优惠金额', text: money(giftAmount) },
         { label: '实收金额', text: money(realAmount), colour: 'var(--background-deep)' },
