@@ -28,7 +28,7 @@ async function newSupplier(application: Application): Promise<ChosenSupplier | u
 export async function handle(page: DocumentListMixin, row: DocumentRow): Promise<void> {
   const now = await loadApplication(row)
   if (!now || isDecided(now)) {
-    await page.list.reload()
+    await page.list.reload(true)
     return
   }
   const application: Application = { ...row, ...now, id: row.id }
