@@ -1,5 +1,6 @@
 import { toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
+import { LinePopup } from '@/documents/goods/line-popup'
 import { DocumentEditMixin } from './document-edit'
 import { sendStep } from './further-step'
 import { shownOnly } from './header-rows'
@@ -40,6 +41,11 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
     return this.state === '3' ? [] : super.bar()
   }
 
+  /** What hasn't come lies nowhere. */
+  override locationSides(line?: GoodsLine) {
+    return line && acceptedCount(line) === 0 ? [] : super.locationSides(line)
+  }
+
   /** Whether the store has said already what has come: what was sent counts until then, and a 0 is a word of its own after. */
   protected get isCounted(): boolean {
     const { confirmCount, confirmState } = this.form
@@ -49,5 +55,14 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
 
   protected override post(action: Action, body: VoucherSaveBody): Promise<SaveReply> {
     return sendStep(this, { NOAUDIT: 'confirmSave', AUDIT: `${this.selectId}/confirm` }, action, body)
+  }
+}
+
+/** The popup in which the store says how much of a line has come. */
+export abstract class AcceptedPopup<Page extends AcceptanceEdit> extends LinePopup<Page> {
+  override readonly needsDate = true
+  /** Nobody knows how old goods are that haven't come. */
+  override get mustDate() {
+    return super.mustDate && acceptedCount(this.goodMsg) > 0
   }
 }

@@ -1,13 +1,13 @@
 import { DateHelper } from '@/common/date-helper'
 import { countFormat } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherSaveBody } from '@/common/voucher'
-import { AcceptanceEdit, given } from '@/documents/editor/acceptance-edit'
+import { AcceptanceEdit, AcceptedPopup, given } from '@/documents/editor/acceptance-edit'
 import type { Check } from '@/documents/editor/document-edit'
 import { takeStep } from '@/documents/editor/further-step'
 import { attachments, costs, handler } from '@/documents/editor/header-rows'
 import { sourceNumbers, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
-import { LinePopup, quantity } from '@/documents/goods/line-popup'
+import { quantity } from '@/documents/goods/line-popup'
 import { inSmallUnits } from '@/documents/goods/small-units'
 import { ask } from '@/platform/dialogs'
 import { smallUnits } from '@/rules/amounts'
@@ -92,9 +92,8 @@ export default class Acceptance extends AcceptanceEdit {
 }
 
 /** The store counts; what the delivery costs stays the centre's word. */
-class AcceptedLine extends LinePopup<Acceptance> {
+class AcceptedLine extends AcceptedPopup<Acceptance> {
   readonly title = '设定验收数量'
-  override readonly needsDate = true
 
   fields() {
     const { count, confirmCount, ratio } = this.goodMsg

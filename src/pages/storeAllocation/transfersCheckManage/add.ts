@@ -1,11 +1,11 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
-import { AcceptanceEdit, acceptedCount, given } from '@/documents/editor/acceptance-edit'
+import { AcceptanceEdit, AcceptedPopup, acceptedCount, given } from '@/documents/editor/acceptance-edit'
 import { sendWhole } from '@/documents/editor/further-step'
 import { costs, handler, text } from '@/documents/editor/header-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
-import { amount, LinePopup, price, quantity } from '@/documents/goods/line-popup'
+import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { parseSettings } from '@/forms/reply-fields'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
@@ -127,9 +127,8 @@ function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] 
 }
 
 /** The store counts what has come; its worth follows. */
-class AcceptedLine extends LinePopup<TransferAcceptance> {
+class AcceptedLine extends AcceptedPopup<TransferAcceptance> {
   readonly title = '设定验收信息'
-  override readonly needsDate = true
 
   override start() {
     const line = this.goodMsg
