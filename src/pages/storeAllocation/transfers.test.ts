@@ -388,6 +388,8 @@ test('the sender reviews what was accepted otherwise, corrects it, and finishes 
   expect(openLine(page, page.tableData[0]!).figures[2]).toMatchObject({ label: '验收数量', typed: false })
   const [sent] = page.tableData
   expect([page.lineTone(sent!), page.lineIds(sent!)[0]]).toEqual(['differs', '验收2.000'])
+  // what was never sent lay nowhere
+  expect([0, 1].map(count => page.locationSides({ count }).length)).toEqual([0, 1])
 
   page.editGood(0, { ...page.tableData[0], count: 1, ratio: 24, outStockCount: 47 })
   await page.saveOrder('AUDIT')

@@ -218,9 +218,12 @@ class DeliveryReview extends TransferDelivery {
   override mayDelete() {
     return false
   }
-  /** Of what never came nothing may have been sent. */
+  /** Of what never came nothing may have been sent: it has left no location, then. */
   protected override refuseLine(line: GoodsLine) {
     return acceptedCount(line) > 0 ? super.refuseLine(line) : undefined
+  }
+  override locationSides(line?: GoodsLine) {
+    return line && this.isZero(line) ? [] : super.locationSides(line)
   }
   /** What was sent has left the stock already: only more than that would have to come out of it. */
   protected override refuseSave({ name, count, confirmCount, ratio, outStockCount }: GoodsLine) {
