@@ -88,8 +88,9 @@ test('another basis prices all lines anew, as their popup would: what a small un
 
 test('the supplier’s goods come without a quantity, each at its price; what was typed makes way only after a question', async () => {
   const page = await begun()
-  await enterLine(page, goods, { count: '3' })
-  expect(page.tableData).toMatchObject([{ count: '3', price: 8, amount: '24.00' }])
+  // nobody has agreed on an amount that the catalogue knows
+  await enterLine(page, { ...goods, count: 3, deliveryPrice: 9, deliveryAmount: 50 }, { count: '3' })
+  expect(page.tableData).toMatchObject([{ count: '3', price: 8, amount: '24.00', deliveryAmount: '27.00' }])
   await Promise.all([page.addTestData(), say(false)])
   expect(page.tableData.length).toBe(1)
   await Promise.all([page.addTestData(), say(true)])

@@ -168,7 +168,7 @@ class SupplierOrderLine extends PurchaseLine<SupplierOrder> {
   /** A price that is settled here is a number; one that another basis gave is the text of one. */
   override settle() {
     super.settle()
-    const { goodMsg: line, operation } = this
-    Object.assign(line, { price: toNumber(line.price), ...delivered(line, operation.item) })
+    const { goodMsg: line, came } = this
+    Object.assign(line, { price: toNumber(line.price), ...delivered(line, came) })
   }
 }
