@@ -120,7 +120,7 @@ test('an application that is handed over becomes a delivery and stays its own; o
   const sender = { outLocationManage: 2, hasBatch: true, warehouseBatchOutWay: 'BO' }
   expect(page.form).toMatchObject({ ...stores, applyVoucherNo: no, ...sender })
   expect(page.tableData).toMatchObject([
-    { count: 3, applyCount: 3, applyAmount: 6, index: 0, outStockCount: 323 },
+    { count: 3, stockCount: '3.0000', applyCount: 3, applyAmount: 6, index: 0, outStockCount: 323 },
     { count: 2, applyCount: 2, index: 1 },
   ])
   expect(Number(page.startingPrice(page.tableData[0]!))).toBe(2)

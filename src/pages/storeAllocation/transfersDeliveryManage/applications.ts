@@ -7,6 +7,7 @@ import { readSource, type SourceRef, sourceOf, sources } from '@/documents/edito
 import { field, madeBy } from '@/lists/card-rows'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
+import { smallUnits } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import { documentNo } from '@/select-model/search-fields'
 
@@ -55,6 +56,8 @@ export const taken = ({ id, no, header, lines }: Application): Change => ({
     index,
     applyCount: line.count,
     applyAmount: line.amount,
+    // what goes, in small units: an application may tell the store's stock by this name
+    stockCount: smallUnits(line.count, line.ratio),
     outStockCount: line.realOutStockCount,
     outStockCost: line.realStockCost,
   })),
