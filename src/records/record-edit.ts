@@ -102,7 +102,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** The form says what the server does: from now on it is the user's. */
   protected begin(): void {
     this.known = [this.said]
-    this.entered.clear()
+    this.choices = []
     this.loading = 'done'
   }
 
@@ -133,22 +133,24 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   }
   /** What the server may say without anybody else's doing: the record as it was loaded, then what it was told since. */
   known: readonly Said[] = []
-  /** The fields that the user has entered, and those that a choice of his has set besides. */
-  private readonly entered = new Set<string>()
+  /** The fields that were set together: a choice of the user's, and what follows from it. */
+  private choices: readonly (readonly string[])[] = []
 
   /** What the user has changed, with all that follows from it, be it as it was before. The rest of a record is the server's. */
   get changed(): { form: Partial<Form>; own: Record<string, unknown> } {
     const { said, known } = this
-    const others = Object.keys(said).filter(field => known.some(one => said[field] !== one[field]))
     // put back to what it was, nothing is changed
-    const fields = others.length > 0 ? [...others, ...this.entered] : []
+    const others = Object.keys(said).filter(field => known.some(one => said[field] !== one[field]))
+    const follow = this.choices.filter(choice => choice.some(field => others.includes(field)))
+    const fields = [...others, ...follow.flat()]
     const his = (all: object) => Object.fromEntries(Object.entries(all).filter(([field]) => fields.includes(field)))
     return { form: his(this.form) as Partial<Form>, own: his(this.own) }
   }
 
   set(fields: Partial<Form>): void {
     Object.assign(this.form, fields)
-    for (const field of Object.keys(fields)) this.entered.add(field)
+    const set = Object.keys(fields)
+    if (set.length > 1) this.choices = [...this.choices, set]
     this.forgotten = this.forgotten.filter(field => !(field in fields))
     this.unsaved = true
   }

@@ -125,6 +125,8 @@ test.each<[what: string, now: Goods, asks: boolean]>([
   await isNow(begun)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
+  // put back to what it was, a price is no change of his
+  for (const price of ['6', begun.price]) page.set({ price })
   await isNow({ ...begun, ...now }, 2)
   await desk.order('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
   const saving = page.saveGoods()

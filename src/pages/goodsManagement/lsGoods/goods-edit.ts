@@ -255,7 +255,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     if (!pinyin || this.form.name !== name) return
     const sounds = (pattern: 'pinyin' | 'first') =>
       pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
-    this.set({ pinyin: sounds('pinyin'), spell: sounds('first') })
+    this.set({ name, pinyin: sounds('pinyin'), spell: sounds('first') })
     this.unspelt = false
   }
 
