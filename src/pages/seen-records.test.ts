@@ -21,7 +21,7 @@ const goods = async (id: string, changed: Fields) => {
 const label = JSON.stringify([{ type: 'unit', title: '单位', x: 9, y: 9 }])
 const store = [{ merchantId: '112', merchantName: '解放路店' }]
 
-test('a price that a document has changed stays when a record that was open meanwhile is saved', async () => {
+test('a price and the stores that documents have changed stay when a record that was open meanwhile is saved', async () => {
   const page = new GoodsEdit(openScreen('/pages/x/add', { id: '1001' }))
   await page.getData()
   const address = 'goods/goods/1001/update'
@@ -30,11 +30,12 @@ test('a price that a document has changed stays when a record that was open mean
     method: 'GET',
     path: address,
     merge: true,
-    reply: { content: { formData: { vipPrice: 4.9 } } },
+    reply: { content: { formData: { vipPrice: 4.9 }, optionData: { groupIds: [] } } },
   })
   page.set({ spare4: '新备注' })
   await page.saveGoods()
   expect([overlay.toast, await read()]).toMatchObject(['保存成功', { vipPrice: 4.9, spare4: '新备注' }])
+  expect((await desk.requests(address)).find(({ method }) => method === 'PUT')?.body.groupList).toEqual([])
 })
 
 test('what a user has not changed goes out as a colleague has left it, and what follows on his choice goes with that choice', async () => {
@@ -77,7 +78,8 @@ test.each<[what: string, new (screen: Screen) => RecordEdit<object>, id: string,
   ['a picture', GoodsEdit, '1001', () => ({ shelfFace: 9 }), () => ({ img: 'new.png' })],
   ['barcodes', GoodsEdit, '1001', () => ({ price: '5.700' }), () => ({ code: '6901234567892' })],
   ['an application', ApplicationEdit, '6001', () => ({ checkTime: 'now' }), () => ({ img: 'new.png' })],
-  ['own ladders', GroupEdit, '1022', () => goods('1022', { stockCost: 9 }), () => goods('1022', { ladderPrice1: 9 })],
+  // what a stored collection grants is changed by documents
+  ['a collection', GroupEdit, '1022', () => goods('1022', { ladderPrice1: 9 }), () => ({ remark: '新备注' })],
   ['a label', LabelDesigner, 'label-1', () => ({ hasDef: false }), () => ({ details: label })],
   [
     'organisations',

@@ -60,7 +60,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   }
   override get own(): Record<string, unknown> {
     const { tableData, chosenGroups } = this
-    return { tableData, chosenGroups }
+    return this.isNew ? { tableData, chosenGroups } : {}
   }
   /** Of its goods a group says which they are, and their own ladders; all else is theirs. */
   protected override get compared(): object {

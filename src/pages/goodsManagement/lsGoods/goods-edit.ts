@@ -74,7 +74,11 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   override get own(): Record<string, unknown> {
     const { codeList, selGroup, cloudGoods, covered, enteredWith } = this
-    return { codeList, selGroup, cloudGoods, covered, enteredWith }
+    // the stores that sell a stored goods are chosen elsewhere
+    return { codeList, ...(this.isNew && { selGroup }), cloudGoods, covered, enteredWith }
+  }
+  protected override get compared(): object {
+    return { ...super.compared, selGroup: this.selGroup }
   }
 
   // ---- loading ----
