@@ -30,6 +30,9 @@ export const plainZeros = <Loaded extends object>(record: Loaded, fields: readon
 /** Nothing, or the number 0 that stands for it; a typed "0" is a price. */
 export const unset = (price: Numeric) => price === undefined || price === null || price === '' || price === 0
 
+/** A price in whole cents; what costs less than one is not for nothing. */
+const inCents = (price: number): number => fixed(price, 2) || fixed(price, 4)
+
 /** Missing prices, worked out from the purchase price. A kind without a rate stays as it is, unless `always`. */
 export function pricesFromPurchase(prices: Prices, rates: Rates, always = false): Prices {
   const filled: Prices = {}
@@ -38,7 +41,7 @@ export function pricesFromPurchase(prices: Prices, rates: Rates, always = false)
     if (added === 0 && !always) continue
     for (const field of fields) {
       if (toNumber(prices[field]) !== 0) continue
-      filled[field] = fixed($calculate.cheng(prices.purchasePrice, $calculate.jia(1, $calculate.chu(added, 100))), 2)
+      filled[field] = inCents($calculate.cheng(prices.purchasePrice, $calculate.jia(1, $calculate.chu(added, 100))))
     }
   }
   return filled
@@ -51,7 +54,7 @@ export function pricesFromRetail(prices: Prices, rates: Rates, always = false): 
     if (fields[0] === 'price' || (toNumber(rates[rate]) === 0 && !always)) continue
     for (const field of fields) if (unset(prices[field])) filled[field] = prices.price
   }
-  if (unset(prices.wxPrice)) filled.wxPrice = fixed(toNumber(prices.price), 2)
+  if (unset(prices.wxPrice)) filled.wxPrice = inCents(toNumber(prices.price))
   return filled
 }
 

@@ -24,6 +24,11 @@ test.each([
 const rates: Rates = { goodsPriceAddRate: 25, vipPriceAddRate: '10', wholesalePriceAddRate: 0 }
 test.each<[string, Prices, Prices]>([
   ['missing ones', { purchasePrice: '10' }, { price: 12.5, vipPrice: 11, vipPrice2: 11, vipPrice3: 11 }],
+  [
+    'of what costs less than a cent',
+    { purchasePrice: 0.0023, vipPrice: 1, vipPrice2: 1, vipPrice3: 1 },
+    { price: 0.0029 },
+  ],
   ['to the cent', { purchasePrice: '0.99', vipPrice: 1, vipPrice2: 1, vipPrice3: 1 }, { price: 1.24 }],
   [
     'typed ones stay',

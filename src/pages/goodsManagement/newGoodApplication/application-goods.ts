@@ -8,7 +8,14 @@ import { toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import type { RecordReply, Refusal } from '@/records/record-edit'
 import { checkDigit, checkEAN13 } from '@/rules/barcodes'
-import { type PriceField, type Prices, pricesFromPurchase, pricesFromRetail, unset } from '@/rules/goods-prices'
+import {
+  type PriceField,
+  type Prices,
+  plainZeros,
+  pricesFromPurchase,
+  pricesFromRetail,
+  unset,
+} from '@/rules/goods-prices'
 import { barcodeField } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
 import { type GoodsRecord, isForeign } from '../lsGoods/goods-record'
@@ -54,7 +61,8 @@ export class ApplicationGoods extends GoodsEdit {
     const [goodsType, sellWay] = [keyOf(application.goodsType), keyOf(application.supplierType)]
     this.codeList = [code ?? '']
     this.selGroup = []
-    const { name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
+    const { name, categoryId, categoryName, goodsSpec, unit, qualityPeriod } = application
+    const { purchasePrice, price } = plainZeros(application, ['purchasePrice', 'price'])
     Object.assign(form, { name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price })
     const { supplierId, supplierName, pointVal } = application
     Object.assign(form, {

@@ -176,6 +176,12 @@ test('who only looks an applied-for goods through sells it for nothing to nobody
   const page = await goodsForm()
   page.enter(row(page, 'vipPrice3') as never, '0')
   expect(row(page, 'deliveryPrice1').value?.(page)).toBe(4.2)
+  // a 0 in the application asks for no price
+  const { path, query } = screens.at(-1)!
+  const obj = JSON.stringify({ ...JSON.parse(query.obj!), price: '0.00' })
+  const unpriced = new ApplicationGoods(openScreen(path, { obj }))
+  await unpriced.getData()
+  expect(unpriced.priceOf('price')).toBe(5.4)
   const reply = { status: 5000, message: '系统繁忙' }
   await desk.order('on', { method: 'POST', path: 'goods/goods/create', times: 2, reply })
   await page.saveGoods()
