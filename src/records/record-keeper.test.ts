@@ -26,6 +26,7 @@ interface Goods {
   goodsSpec?: string
   price?: Numeric
   stock?: Numeric
+  hasGift?: boolean
   password?: string
   repass?: string
 }
@@ -121,20 +122,23 @@ test.each<[what: string, now: Goods, asks: boolean]>([
   ['the same values, written otherwise', { price: '5.7000', unit: undefined, ratio: '' }, false],
   ['what nobody fills in', { stock: 2 }, false],
   ['what this user has typed, too', { goodsSpec: '120g' }, false],
+  ['a switch that he has only tried', { hasGift: true }, false],
 ])('before a save the record is looked up: %s', async (_, now, asks) => {
   await isNow(begun)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
-  // put back to what it was, a price is no change of his
+  // put back to what they were, these are no changes of his
   for (const price of ['6', begun.price]) page.set({ price })
+  for (const hasGift of [true, false]) page.set({ hasGift })
   await isNow({ ...begun, ...now }, 2)
   await desk.order('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
   const saving = page.saveGoods()
   if (asks) expect(await say(true)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
   await saving
-  const { price, goodsSpec } = (await saved()).at(-1)!.body
+  const { price, goodsSpec, hasGift } = (await saved()).at(-1)!.body
   // a colleague's price isn't taken back by whoever has changed the specification
   expect([Number(price), goodsSpec, overlay.toast]).toEqual([Number(now.price ?? begun.price), '120g', '系统繁忙'])
+  expect(Boolean(hasGift)).toBe(Boolean(now.hasGift))
   // he has agreed to that
   await page.saveGoods()
   expect(await saved()).toHaveLength(2)

@@ -1,10 +1,12 @@
 import { valueKey } from '@/common/values'
 
-/** What a record's fields say, as texts to compare. A field that holds nothing has none. */
+/** What a record's fields say, as texts to compare. A field that holds nothing has none, nor has a switch that is off. */
 export type Said = Readonly<Record<string, string | undefined>>
 
 export const saidBy = (fields: object): Said =>
-  Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, valueKey(value) || undefined]))
+  Object.fromEntries(
+    Object.entries(fields).map(([field, value]) => [field, (value !== false && valueKey(value)) || undefined]),
+  )
 
 /** A save sends neither 0 nor "off": the server may hold nothing there just as well. */
 const asSent = (text: string | undefined) => (text === '0' || text === 'false' ? undefined : text)
