@@ -372,6 +372,13 @@ describe('one card and the next', () => {
     expect(page.form.inCard).toBeUndefined()
     await search()
     expect([overlay.toast, page.form.inCard]).toEqual(['转入会员卡非本区域会员卡，禁止转账', undefined])
+
+    // where nobody knows of areas, one reply may say 0 and the other nothing
+    page.card = { ...page.card, areaId: undefined }
+    const reply = { status: 200, content: [{ id: '8002', sn: '8800000002', areaId: 0 }] }
+    await office.order('on', { path: 'findMemberByCardNo', reply })
+    await search()
+    expect(page.form.inCard).toMatchObject({ id: '8002' })
   })
 
   test('another store has other points, and changes nothing else', async () => {
@@ -453,7 +460,7 @@ test("a card's history comes page by page; figures that can't be read are left o
   const page = new CardHistory(member!)
   await page.choose('startTime', '2000-01-01')
   expect(await office.requests('queryVipDetails')).toEqual([])
-  await office.order('on', { path: 'queryVipDetails', merge: true, reply: { status: 1 } })
+  await office.order('on', { path: 'queryVipDetails', merge: true, reply: { status: 1, content: { totalPage: null } } })
   await page.choose('endTime', '2099-12-31')
   const { rows } = page.list
   expect(rows.map(({ columns }) => columns.length)).toEqual([2, 1, 1, 1, 0, 1, 1, 1, 1, 1])

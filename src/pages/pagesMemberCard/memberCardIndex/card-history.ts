@@ -188,8 +188,8 @@ export class CardHistory extends Behaviour {
     const reply = await requestPage('member/member/queryVipDetails', query, {
       judged: byContent,
       // beyond the last page a server may repeat that one
-      pageIn: ({ totalPage = 0, content }: { totalPage?: number; content?: CardHistoryRecord[] }) =>
-        pageNumber > totalPage ? [] : content,
+      pageIn: ({ totalPage, content }: { totalPage?: number; content?: CardHistoryRecord[] }) =>
+        totalPage && pageNumber > totalPage ? [] : content,
     })
     if ('failure' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')

@@ -1,5 +1,5 @@
 import { reading } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { isId, sameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import AskReason from '@/forms/AskReason.vue'
@@ -130,6 +130,8 @@ const recharge: Operation = {
   done: ({ increaseOrReduceFlag }) => (increaseOrReduceFlag ? undefined : '冲减成功'),
 }
 
+const areaOf = ({ areaId }: MemberCard) => (isId(areaId) ? areaId : undefined)
+
 /** Finds the card that money is to go to. */
 async function searchCard(page: CardOperation): Promise<void> {
   const { inSn = '' } = page.form
@@ -140,7 +142,7 @@ async function searchCard(page: CardOperation): Promise<void> {
   const card = exact ?? (found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0])
   if (!card) {
     if (found.length === 0) toastFailure('未查到此会员')
-  } else if (!sameId(card.areaId, page.card.areaId)) {
+  } else if (!sameId(areaOf(card), areaOf(page.card))) {
     toastFailure('转入会员卡非本区域会员卡，禁止转账')
   } else {
     page.set({ inSn: card.sn ?? inSn, inCard: card })
@@ -195,7 +197,7 @@ const pay: Operation = {
   title: '会员付费',
   icon: 'iconriqi',
   code: 'payAmount',
-  shown: ({ payId }) => Boolean(payId),
+  shown: ({ payId }) => isId(payId),
   keeps: ['payNo', 'payName'],
   opened: page => page.loadPayTypes(),
   rows: () => [
