@@ -1,5 +1,6 @@
 import { today } from '@/common/date-helper'
 import { $http, bySuccess, contentOf, type Parameters, type ResponseEnvelope } from '@/common/http'
+import { isId } from '@/common/ids'
 import {
   type Action,
   type GoodsLine,
@@ -202,6 +203,6 @@ function copied(record: Parameters, identity: Parameters | undefined): Parameter
     // the days of a schedule that is over can't be changed
     ...(over && { startTime: '', endTime: '', scheduleId: '', scheduleName: '' }),
     // who may not choose all organisations doesn't copy them, but for those of a schedule
-    ...(Number(identity.orgRange) !== 2 && (over || !record.scheduleId) && { hasAllMerchant: false }),
+    ...(Number(identity.orgRange) !== 2 && (over || !isId(record.scheduleId)) && { hasAllMerchant: false }),
   }
 }

@@ -199,10 +199,14 @@ test('a copy is a new promotion from the start, or isn’t opened', async () => 
 })
 
 test('a copy isn’t tied to a schedule that is over, nor for more stores than its maker may choose', async () => {
-  const planned = { scheduleId: '650', scheduleName: '春节', endTime: '2024-02-20', hasAllMerchant: true }
-  await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData: planned } } })
-  const page = await opened('PZJZK', { id: biscuits, copy: 'true' })
-  expect([isOpen(page, '活动日期'), page.form.scheduleId, page.form.hasAllMerchant]).toEqual([true, '', false])
+  const over = { scheduleId: '650', scheduleName: '春节', endTime: '2024-02-20' }
+  // some servers say with a 0 that there is no schedule
+  for (const planned of [over, { scheduleId: '0' }]) {
+    const formData = { ...planned, hasAllMerchant: true }
+    await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
+    const page = await opened('PZJZK', { id: biscuits, copy: 'true' })
+    expect([isOpen(page, '活动日期'), page.form.scheduleId || '', page.form.hasAllMerchant]).toEqual([true, '', false])
+  }
 })
 
 test('a started one keeps its name and days; one that was started or stopped meanwhile is not written over', async () => {
