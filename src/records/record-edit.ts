@@ -107,8 +107,8 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   }
 
   /**
-   * Fills the form from what has been loaded. Of a stored record it assigns the page's fields anew and does nothing else, for
-   * the look-up before a save fills a form that nobody sees.
+   * Fills the form from what has been loaded. Of a stored record it assigns the page's fields anew and does nothing else: the
+   * look-up before a save first fills a form that nobody sees, and then perhaps this one once more.
    */
   protected abstract take(content: RecordReply<Form>): void
 
