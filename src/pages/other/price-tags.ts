@@ -1,5 +1,5 @@
 import { fixed } from '@/common/calculate'
-import { money } from '@/common/number-format'
+import { whole } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 import { barcodeAt, label, textAt } from '@/printing/tspl'
@@ -36,7 +36,7 @@ function elementOf(element: TagElement, line: GoodsLine): string[] {
   const value = line[code as keyof GoodsLine]
   return isCode
     ? barcodeAt(at, codeType, dots(codeHeight, 0), value)
-    : [textAt(at, prices.test(code) ? money(value) : value)]
+    : [textAt(at, prices.test(code) ? whole(value) : value)]
 }
 
 /** The printer's commands for a line's label: one, however many tags the line asks for. */

@@ -36,6 +36,7 @@ test('a label says what its layout asks for, and nothing that is typed becomes a
       'PRINT 1,1\r\n',
     ].join('\r\n'),
   )
+  expect(tagOf(layout, { ...line, price: 0.0045 })).toContain('"0.0045"')
   expect(tagOf(layout, { name: '面包"\r\nPRINT 99\r\n"' })).toContain('"面包PRINT 99"')
   const barcodes = (code?: string) => tagOf(layout, { ...line, code }).match(/BARCODE.*/g)?.length
   expect([barcodes(), barcodes(''), tagOf(layout, { ...line, code: '6901,6902' })]).toEqual([
