@@ -110,8 +110,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   override settle(): void {
     const { goodMsg: line, each: price, decimals } = this
     const { count, amount } = line
+    const isWorth = toNumber(count) > 0 && money(amount) === amountOf(count, exactPrice({ count, price, amount }))
     Object.assign(line, agreePrice(line, this.countFromAmount, decimals))
-    const isWorth = toNumber(count) > 0 && money(amount) === amountOf(count, price)
     if (toNumber(price) > 0 && (this.blind || isWorth)) {
       // all have one form, as far as that says the same: lines are merged by it
       const told = priceFor(price, 1, decimals)

@@ -45,6 +45,15 @@ test('stock is put right through its own addresses, and none goes out that is no
   expect([page.state, page.form.state]).toEqual(['3', 'AUDIT'])
 })
 
+test('who only looks at a saved line leaves its price as exact as it was', async () => {
+  const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
+  await page.init()
+  page.tableData = [{ goodsItemId: '1041', count: 480, price: 7.7083, amount: 3700 }]
+  await enterLine(page, page.tableData[0]!)
+  await enterLine(page, page.tableData[0]!, { count: '1000' })
+  expect(page.tableData).toMatchObject([{ price: 7.7083, amount: '7708.30' }])
+})
+
 test('what another warehouse held limits no line', async () => {
   const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
   await page.init()
