@@ -34,6 +34,9 @@ export function priceFor(amount: unknown, count: unknown, decimals = 4): string 
   return toNumber(text) === 0 && price > 0 ? price.toFixed(8) : text
 }
 
+/** Whether two prices read alike: one of them may be as exact as the other was before it was stored. */
+export const samePrice = (one: unknown, other: unknown): boolean => priceFor(one, 1) === priceFor(other, 1)
+
 /** An amount as it is paid. */
 export const inCents = (amount: number): string => rounded(amount, 2).toFixed(2)
 /** count × price, in cents. */
@@ -60,7 +63,7 @@ export function exactPrice(line: GoodsLine, cost: Cost = PAID): Numeric {
 export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = PAID): number {
   const [count, price, amount] = cost
   // who types a price as he has read it means the exact one
-  const isPrice = priceFor(line[price], 1) === priceFor(came[price], 1)
+  const isPrice = samePrice(line[price], came[price])
   const own = isPrice ? came[price] : line[price]
   const each = isMissing(line[price]) && toNumber(came[count]) ? $calculate.chu(came[amount], came[count]) : own
   const isKnown = isPrice && toNumber(line[count]) === toNumber(came[count]) && toNumber(came[count]) > 0

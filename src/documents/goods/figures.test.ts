@@ -2,7 +2,7 @@ import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { money } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { amountOf } from '@/rules/amounts'
+import { amountOf, exactPrice } from '@/rules/amounts'
 import { enterLine, openEditor, openLine, useDesk } from '@/testing/desk'
 
 useDesk()
@@ -63,7 +63,7 @@ test('in all functions a line costs what was typed last; once it is stored, anot
         if (isKept) expect(Number(line.price), `${folder}: ${typed.join('; ')}: the price`).toBe(Number(each))
         const isSame = Number(count) === Number(line.count)
         // where only the quantity is typed, the price stays
-        const now = open.length > 1 ? line.price : price
+        const now = open.length > 1 ? exactPrice(line) : price
         await enter(line, [['count', count]], isSame ? line.amount : amountOf(count, now))
       }),
       // the same cases each time

@@ -271,18 +271,16 @@ test.each(['pagesStock/stockInOrder', 'pagesStock/stockBookingOrder'])(
 )
 
 test.each([
-  ['pagesStock/stockInOrder', 'purchaseCount'],
-  ['pagesStock/stockOutOrder', 'saleCount'],
-  ['storeAllocation/transfersDeliveryManage', 'applyCount'],
-  ['wholeaseManagement/salesOrder', 'purchaseCount'],
-  ['wholeaseManagement/salesReturnOrder', 'saleCount'],
+  ...['pagesStock/stockInOrder', 'pagesStock/stockOutOrder', 'pagesDistribut/distributionOrders'],
+  ...['stockManagament/otherIn', 'stockManagament/transfersOrders', 'storeAllocation/transfersDeliveryManage'],
+  ...['wholeaseManagement/salesOrder', 'wholeaseManagement/salesReturnOrder'],
 ])(
-  '%s: all that was agreed on costs what the document before says, also where the price came rounded',
-  async (folder, agreed) => {
+  '%s: all of a line costs what it did, however often it was counted, also where its price came rounded',
+  async folder => {
     const page = await openEditor(folder)
     await page.init()
     page.settingForm.voucherQualityPeriod = false
-    page.tableData = [{ ...goods, count: 480, price: 7.7083, amount: 3700, [agreed]: 480 }]
+    page.tableData = [{ ...goods, count: 480, price: 7.7083, amount: 3700 }]
     for (const count of ['4', '480']) await enterLine(page, page.tableData[0]!, { count })
     expect(money(page.tableData[0]!.amount)).toBe('3700.00')
   },

@@ -12,6 +12,7 @@ import {
   isSet,
   priceFor,
   sameFigure,
+  samePrice,
   smallUnits,
 } from '@/rules/amounts'
 import { type LineField, type LineOwner, LinePopup } from './line-popup'
@@ -67,22 +68,11 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     else if (changed === count || (changed === price && !gives)) Object.assign(line, { [amount]: this.worth(cost) })
   }
 
-  /** Whether the price is given, or agreed on in an earlier document: it is as exact as what the line came with tells. */
-  protected get hasAgreedPrice(): boolean {
-    return !this.isOpen('price') && !this.isOpen('amount')
-  }
-  /** The line that was agreed on before. What the catalogue says of new goods is no such line. */
+  /** The line as it came, at prices as exact as it tells. What the catalogue says of new goods is no such line. */
   protected get came(): GoodsLine {
     const { item } = this.operation
     if (this.isNew) return {}
-    const exact = this.hasAgreedPrice ? this.costs.map(cost => [cost[1], exactPrice(item, cost)]) : []
-    return { ...item, ...Object.fromEntries(exact) }
-  }
-  /** The price now. One that reads as it came is that one, with all of its decimals. */
-  protected get each(): GoodsLine['price'] {
-    const { price } = this.goodMsg
-    const { price: known } = this.came
-    return toNumber(known) && priceFor(price, 1) === priceFor(known, 1) ? known : price
+    return { ...item, ...Object.fromEntries(this.costs.map(cost => [cost[1], exactPrice(item, cost)])) }
   }
   /** What the line costs now, in cents. */
   protected worth(cost = this.costs[0]): string {
@@ -106,11 +96,20 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     super.agree()
   }
 
+  /** A price that reads as it came is that one, with all of its decimals. */
+  protected keepExact(): void {
+    const { goodMsg: line, came } = this
+    for (const [, price] of this.costs) {
+      if (toNumber(came[price]) && samePrice(line[price], came[price])) Object.assign(line, { [price]: came[price] })
+    }
+  }
+
   /** A price is what goods cost, whatever the cents of a quantity come to: only an amount that was typed gives another. */
   override settle(): void {
-    const { goodMsg: line, each: price, decimals } = this
-    const { count, amount } = line
-    const isWorth = toNumber(count) > 0 && money(amount) === amountOf(count, exactPrice({ count, price, amount }))
+    this.keepExact()
+    const { goodMsg: line, decimals } = this
+    const { count, price, amount } = line
+    const isWorth = toNumber(count) > 0 && money(amount) === amountOf(count, exactPrice(line))
     Object.assign(line, agreePrice(line, this.countFromAmount, decimals))
     if (toNumber(price) > 0 && (this.blind || isWorth)) {
       // all have one form, as far as that says the same: lines are merged by it

@@ -245,9 +245,6 @@ export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> ext
     if (this.isNew) this.startPrice(toNumber(deliveryPrice) ? deliveryPrice : price)
   }
 
-  /** The price stays as the centre or the batch has given it, whatever its amount is rounded to. */
-  override settle() {}
-
   fields() {
     const { deliveryOrderUpdatePrice, deliveryOrderUpdateAmount } = this.page.settingForm
     return [

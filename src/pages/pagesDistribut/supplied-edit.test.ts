@@ -216,5 +216,5 @@ test('a return begins with what was received, and takes from a batch no more tha
   await popup.changeValue('enter')
   expect(overlay.toast).toBe('退货数量不能大于批次库存!')
   await typeInto(popup, 'count', '5', 'enter')
-  expect(page.tableData[0]).toMatchObject({ batchNo: 'P1', price: 3.3, amount: '16.50', deliveryAmount: '20.00' })
+  expect(page.tableData[0]).toMatchObject({ batchNo: 'P1', price: '3.3000', amount: '16.50', deliveryAmount: '20.00' })
 })

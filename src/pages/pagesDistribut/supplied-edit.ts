@@ -80,9 +80,6 @@ export abstract class SuppliedLine extends PurchaseLine<SuppliedEdit> {
     price('配送单价', 'deliveryPrice', { typed: false }),
     amount('金额小计', 'deliveryAmount'),
   ]
-
-  /** The prices are given: no amount that was rounded changes them. */
-  override settle() {}
 }
 
 /** Lets the user choose one approved document of the header's supplier, store and warehouse. */

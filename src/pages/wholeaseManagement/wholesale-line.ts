@@ -119,13 +119,10 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     if ('discount' in said) this.takeOff()
   }
 
-  protected override get hasAgreedPrice() {
-    return super.hasAgreedPrice || this.page.isPriced(this.goodMsg)
-  }
   /** Cents are all that an amount has. */
   override settle() {
     const { goodMsg: line, operation } = this
-    line.price = this.each
+    this.keepExact()
     if (line.amount !== operation.item.amount) line.amount = rounded(line.amount, 2)
   }
 }

@@ -65,11 +65,11 @@ test('an emptied quantity is none once a gift is typed instead, and comes back o
   })
 })
 
-test('the same quantity again leaves a typed amount as it was', async () => {
+test('the same quantity again leaves a typed amount as it was, and twice as many cost twice as much', async () => {
   const stored = { ...biscuit, count: '1000', price: '0.1235', amount: '123.45' }
   const enter = async (count: string[]) => (await enterLine(await receipt({}, [stored]), stored, { count })).line.amount
   expect([await enter(['5', '']), await enter(['1', '1000']), await enter(['2000'])]).toEqual([
-    ...['123.45', '123.45', '247.00'],
+    ...['123.45', '123.45', '246.90'],
   ])
 })
 

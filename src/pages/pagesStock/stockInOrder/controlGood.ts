@@ -47,10 +47,6 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
     if (!toNumber(this.goodMsg.salePrice2)) this.goodMsg.salePrice2 = this.goodMsg.salePrice
   }
 
-  protected override get hasAgreedPrice() {
-    return super.hasAgreedPrice || toNumber(this.goodMsg.purchaseCount) > 0
-  }
-
   /** What was paid stays, in cents, whatever its price is rounded to. */
   override settle() {
     super.settle()

@@ -1,4 +1,4 @@
-import { countFormat, toNumber } from '@/common/number-format'
+import { countFormat } from '@/common/number-format'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { stockInUnits } from '@/rules/amounts'
@@ -6,10 +6,6 @@ import { stockInUnits } from '@/rules/amounts'
 export class StockOutOrderLine extends PurchaseLine {
   readonly title = '设定退货商品'
   override readonly emptyIsNone = false
-
-  protected override get hasAgreedPrice() {
-    return super.hasAgreedPrice || toNumber(this.goodMsg.saleCount) > 0
-  }
 
   fields() {
     const { storeOutOrderUpdatePrice, storeOutOrderUpdateAmount } = this.page.settingForm

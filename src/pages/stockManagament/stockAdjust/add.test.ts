@@ -50,8 +50,8 @@ test('who only looks at a saved line leaves its price as exact as it was', async
   await page.init()
   page.tableData = [{ goodsItemId: '1041', count: 480, price: 7.7083, amount: 3700 }]
   await enterLine(page, page.tableData[0]!)
-  await enterLine(page, page.tableData[0]!, { count: '1000' })
-  expect(page.tableData).toMatchObject([{ price: 7.7083, amount: '7708.30' }])
+  await enterLine(page, page.tableData[0]!, { count: '240' })
+  expect(page.tableData).toMatchObject([{ price: '7.70833333', amount: '1850.00' }])
 })
 
 test('what another warehouse held limits no line', async () => {

@@ -18,7 +18,4 @@ export class TransferLine extends PricedPopup {
   override start() {
     this.startPrice(this.goodMsg.stockCost)
   }
-
-  /** Goods change places at their cost: the price never follows the amount. */
-  override settle() {}
 }

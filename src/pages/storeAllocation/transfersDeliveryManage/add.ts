@@ -169,9 +169,6 @@ export default class TransferDelivery extends TransferEdit {
 class DeliveredLine extends TransferLine<TransferDelivery> {
   readonly word = '调拨'
   protected readonly typesAmount = true
-  protected override get hasAgreedPrice() {
-    return super.hasAgreedPrice || toNumber(this.goodMsg.applyCount) > 0
-  }
 
   override fields() {
     return [

@@ -3,7 +3,6 @@ import { sameId } from '@/common/ids'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type SourceRef, sources } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
-import { exactPrice } from '@/rules/amounts'
 import { withoutPlace } from '@/rules/locations'
 import type { NamedRow } from '@/select-model'
 import { pickDocuments } from '../sources'
@@ -83,7 +82,6 @@ export const orders = sources({
         },
         lines: lines.map(line => ({
           ...(isHere ? line : withoutPlace(line)),
-          price: exactPrice(line),
           purchaseCount: line.count,
         })),
       }
