@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { lineAmount, sameFigure } from './amounts'
+import { lineAmount, priceFor, sameFigure } from './amounts'
 
 /** How many there are, as far as lines say it: by themselves, as gifts, in small units, and of those that were ordered. */
 const counts = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
@@ -36,6 +36,6 @@ export function mergeLines(
   return merged
 }
 
-/** Same goods, same price as the line holds it, same production date; from one batch and in one location. */
+/** Same goods, same price as it reads, same production date; from one batch and in one location. */
 export const sameStock = ({ goodsItemId, price, productTime, batchNo, locationId }: GoodsLine): string =>
-  [goodsItemId, price, productTime, batchNo, locationId].join('-')
+  [goodsItemId, priceFor(price, 1), productTime, batchNo, locationId].join('-')

@@ -68,7 +68,8 @@ test('merged lines: the first takes the sums, keeps its place, and the screen it
   const lines: GoodsLine[] = [
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', name: 'first', salePrice2: 9 },
     { goodsItemId: 'b', price: 5, count: '1', amount: '5.00' },
-    { goodsItemId: 'a', price: 5, count: '0.2', name: 'second', salePrice: 8, salePrice2: 0 },
+    // as a popup and a server tell the same price
+    { goodsItemId: 'a', price: '5.0000', count: '0.2', name: 'second', salePrice: 8, salePrice2: 0 },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', productTime: '2026-01-01' },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', batchNo: 'B' },
   ]

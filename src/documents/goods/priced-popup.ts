@@ -112,7 +112,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const isWorth = toNumber(count) > 0 && money(amount) === amountOf(count, exactPrice(line))
     Object.assign(line, agreePrice(line, this.countFromAmount, decimals))
     if (toNumber(price) > 0 && (this.blind || isWorth)) {
-      // all have one form, as far as that says the same: lines are merged by it
+      // all have one form, as far as that says the same
       const told = priceFor(price, 1, decimals)
       line.price = sameFigure(told, price) ? told : price
     }
