@@ -57,14 +57,14 @@ export function exactPrice(line: GoodsLine, cost: Cost = PAID): Numeric {
 }
 
 /**
- * What a line costs: at the quantity and the price that it came with, what it came with, for its price may be a rounded one; at
- * others, quantity × price. An amount of 0 beside a price hasn't been worked out yet. What came without a price costs its share.
+ * What a line costs: at the quantity and the price that it came with, what it came with; at others, quantity × price, which is as
+ * exact as the line told. An amount of 0 beside a price hasn't been worked out yet. What came without a price costs its share.
  */
 export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = PAID): number {
   const [count, price, amount] = cost
   // who types a price as he has read it means the exact one
   const isPrice = samePrice(line[price], came[price])
-  const own = isPrice ? came[price] : line[price]
+  const own = isPrice ? exactPrice(came, cost) : line[price]
   const each = isMissing(line[price]) && toNumber(came[count]) ? $calculate.chu(came[amount], came[count]) : own
   const isKnown = isPrice && toNumber(line[count]) === toNumber(came[count]) && toNumber(came[count]) > 0
   return (isKnown && toNumber(came[amount])) || $calculate.cheng(line[count], each)

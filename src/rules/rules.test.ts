@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
-import { agreePrice, lineAmount, sum } from './amounts'
+import { agreePrice, costOf, lineAmount, sum } from './amounts'
 import { bestMatch } from './best-match'
 import { locationClash, withoutPlace } from './locations'
 import { mergeLines, sameStock } from './merging'
@@ -63,6 +63,14 @@ test.each<[GoodsLine, string, unknown]>([
   [{ activityPrice: -1, price: 7 }, '', 7],
   [{}, 'GOODS_FUTURE_PRICE', 0],
 ])('the price of %o on %s is %s', (goods, basis, price) => expect(priceByBasis(goods, basis)).toBe(price))
+
+test.each([
+  [{ count: 240, price: 7.7083 }, 1850],
+  [{ count: '480', price: '7.7083' }, 3700],
+  [{ count: 240, price: 7.71 }, 1850.4],
+])('of 480 that came for 3700.00 %o cost %s', (line, amount) => {
+  expect(costOf(line, { count: 480, price: 7.7083, amount: 3700 })).toBeCloseTo(amount, 3)
+})
 
 test('merged lines: the first takes the sums, keeps its place, and the screen its lines', () => {
   const lines: GoodsLine[] = [

@@ -68,11 +68,9 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     else if (changed === count || (changed === price && !gives)) Object.assign(line, { [amount]: this.worth(cost) })
   }
 
-  /** The line as it came, at prices as exact as it tells. What the catalogue says of new goods is no such line. */
+  /** The line as it came. What the catalogue says of new goods is no such line. */
   protected get came(): GoodsLine {
-    const { item } = this.operation
-    if (this.isNew) return {}
-    return { ...item, ...Object.fromEntries(this.costs.map(cost => [cost[1], exactPrice(item, cost)])) }
+    return this.isNew ? {} : this.operation.item
   }
   /** What the line costs now, in cents. */
   protected worth(cost = this.costs[0]): string {
@@ -96,11 +94,13 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     super.agree()
   }
 
-  /** A price that reads as it came is that one, with all of its decimals. */
+  /** A price that reads as it came is that one, with all of the decimals that the line told. */
   protected keepExact(): void {
     const { goodMsg: line, came } = this
-    for (const [, price] of this.costs) {
-      if (toNumber(came[price]) && samePrice(line[price], came[price])) Object.assign(line, { [price]: came[price] })
+    for (const cost of this.costs) {
+      const [, price] = cost
+      const isKept = toNumber(came[price]) && samePrice(line[price], came[price])
+      if (isKept) Object.assign(line, { [price]: exactPrice(came, cost) })
     }
   }
 
