@@ -136,7 +136,7 @@ test.each<[what: string, now: Goods, asks: boolean]>([
   if (asks) expect(await say(true)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
   await saving
   const { price, goodsSpec, hasGift } = (await saved()).at(-1)!.body
-  // a colleague's price isn't taken back by whoever has changed the specification
+  // a colleague's price isn't taken back by whoever has changed another field
   expect([Number(price), goodsSpec, overlay.toast]).toEqual([Number(now.price ?? begun.price), '120g', '系统繁忙'])
   expect(Boolean(hasGift)).toBe(Boolean(now.hasGift))
   // he has agreed to that

@@ -77,6 +77,8 @@ export interface LineOwner {
   settingForm: VoucherSettings
   /** The batches that a line is taken from. */
   readonly batches?: Batches
+  /** Whether its lines can only be read. */
+  readonly readonly?: boolean
   /** Takes a finished line; false leaves the popup open with what was typed. */
   confirmEdit(line: GoodsLine, index: number): Promise<boolean>
   /** The kind of a line's price. */
@@ -90,6 +92,10 @@ export interface LineOwner {
 export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Behaviour {
   /** "设定入库数量" */
   abstract readonly title: string
+  /** Whether the line can only be read: nothing is to be agreed to. */
+  get onlyReads(): boolean {
+    return this.page.readonly ?? false
+  }
   /** A function, since settings may open or close a field. */
   protected abstract fields(): PopupField[]
   /** Whether a quantity that was emptied and left counts as none; otherwise the old one comes back. */

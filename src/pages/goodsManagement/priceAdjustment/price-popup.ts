@@ -20,8 +20,6 @@ export interface PriceOwner extends LineOwner {
   capped: readonly Adjusted[]
   /** Whether a price's margin stands beside it; else by how much it lies above the cost. */
   showsMargin: boolean
-  /** Whether its lines can only be read. */
-  readonly readonly?: boolean
 }
 
 /** A figure of the popup, drawn anew with every key. */
@@ -113,7 +111,7 @@ export class PricePopup extends LinePopup<PriceOwner> {
   }
   protected fields(): PopupField[] {
     const rows = this.page.popupRows.map(row => row(this))
-    return this.page.readonly ? rows.map(row => ({ ...row, typed: false })) : rows
+    return this.onlyReads ? rows.map(row => ({ ...row, typed: false })) : rows
   }
 
   protected override recompute(_changed: LineField): void {
