@@ -169,6 +169,7 @@ test('distribution: what a store asks for is bought at the market, sent, and cou
     [pens, { unitCount: '1000', amount: '12.34' }],
     [box, { unitCount: '3', amount: '290' }],
   )
+  expect(task.tableData.map(({ count }) => Number(count))).toEqual([12.5, 1000, 3])
   await Promise.all([task.saveOrder('NOAUDIT'), say(true)])
 
   const bought = await begin('delivery/procurementTasksAccept', { purchaseId: '3001' })
