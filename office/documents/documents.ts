@@ -167,7 +167,6 @@ export class Documents implements Books {
     const total = (worth: (line: Row) => number) => sum(said.details.map(worth))
     stored.voucher = {
       ...{ ...stored.voucher, purchaseId, purchaseName, deliverer, costDetails, costShareWay, attachs },
-      ...sums(stored.details),
       confirmCount: total(line => number(line.confirmCount)),
       confirmAmount: round(total(line => number(line.confirmCount) * number(line.price))),
       ...this.#figures(stored),

@@ -47,8 +47,8 @@ export type Cost = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amo
 const PAID: Cost = ['count', 'price', 'amount']
 
 /**
- * The exact price in a document: 480 for 3700.00 are told as 7.7083 each, which would make 3699.98. Where amount / quantity isn't
- * the price, the amount is that of another quantity and says nothing.
+ * The exact price in a document: 480 for 3700.00 are told as 7.7083 each, which would make 3699.98. Where amount / quantity
+ * isn't the price, the amount is that of another quantity and says nothing.
  */
 export function exactPrice(line: GoodsLine, cost: Cost = PAID): Numeric {
   const [count, price, amount] = cost.map(figure => line[figure] as Numeric)
@@ -57,8 +57,8 @@ export function exactPrice(line: GoodsLine, cost: Cost = PAID): Numeric {
 }
 
 /**
- * What a line costs: at the quantity and the price that it came with, what it came with; at others, quantity × price, which is as
- * exact as the line told. An amount of 0 beside a price hasn't been worked out yet. What came without a price costs its share.
+ * What a line costs: at the quantity and the price that it came with, what it came with; at others, quantity × price, which is
+ * as exact as the line told. An amount of 0 beside a price hasn't been worked out yet. What came without a price costs its share.
  */
 export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = PAID): number {
   const [count, price, amount] = cost

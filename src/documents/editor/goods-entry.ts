@@ -197,8 +197,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * Opens the goods that a code names; false when the document has none. Where several lines hold them, the first that still waits
-   * for its quantity comes before those that have one.
+   * Opens the goods that a code names; false when the document has none. Where several lines hold them, the first that still
+   * waits for its quantity comes before those that have one.
    */
   protected async openListed(code: string): Promise<boolean> {
     const named = bestMatch(this.tableData, code)

@@ -26,7 +26,7 @@ export const warehouseFields: readonly (keyof Place)[] = [
 
 const numberOf = (name: string) => name.replace(/Name$/, 'No')
 
-/** What a choice changes. Where the header keeps numbers beside names, each goes with its name, and that of what is chosen comes. */
+/** What a choice changes. A number that the header keeps beside a name goes with that, and the chosen one's comes. */
 function withNumbers(page: Page, header: Partial<VoucherHeader>, name: Field, no?: string): Partial<VoucherHeader> {
   const numbered = Object.keys(header).filter(field => field !== numberOf(field) && numberOf(field) in page.form)
   return { ...header, ...Object.fromEntries(numbered.map(field => [numberOf(field), (field === name && no) || ''])) }

@@ -78,8 +78,8 @@ export class Batches {
   }
 
   /**
-   * What a reply leaves out of it. Chosen batches that the warehouse doesn't ask for were the document's choice; a document that
-   * follows its warehouse was saved with that one's way in force.
+   * What a reply leaves out of it. Chosen batches that the warehouse doesn't ask for were the document's choice; a document
+   * that follows its warehouse was saved with that one's way in force.
    */
   leftOut(): Partial<VoucherHeader> {
     const { form } = this.holder

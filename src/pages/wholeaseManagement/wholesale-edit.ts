@@ -137,7 +137,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return this.agreedCount !== undefined && this.sourceFields.some(field => String(this.form[field] ?? '') !== '')
   }
   /** Whether a line keeps its price, whatever its quantity: it was agreed on in the document that the line comes from. */
-  isPriced(line: GoodsLine): boolean {
+  private isPriced(line: GoodsLine): boolean {
     return this.agreedCount !== undefined && toNumber(line[this.agreedCount]) > 0
   }
   /** Where the server says of no line that it comes from there, nobody knows which ones do: all of them keep their price. */

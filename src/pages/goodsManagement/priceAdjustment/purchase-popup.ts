@@ -58,7 +58,7 @@ export class PurchasePopup extends PricePopup {
     if (!this.page.form.havePurchasePrice) return super.choices()
     const { supplierName, goodsType, sellWay } = this.goodMsg
     const bought = keyOf(goodsType) !== 'COMBINATION' && keyOf(sellWay) === 'NORMAL'
-    const pick = bought && !this.page.readonly ? () => this.pickSupplier() : undefined
+    const pick = bought && !this.onlyReads ? () => this.pickSupplier() : undefined
     return [...super.choices(), { label: '供应商', text: supplierName ?? '', pick }]
   }
 

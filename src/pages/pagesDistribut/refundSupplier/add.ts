@@ -16,8 +16,8 @@ const receiptOf = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
   sourceOf(storeInVoucherId, storeInVoucherNo)
 
 /**
- * The receipt whose goods go back: it brings centre, store, warehouse, supplier and goods, but no gifts, for which the popup has
- * no figure. Goods with codes of their own are counted anew.
+ * The receipt whose goods go back: it brings centre, store, warehouse, supplier and goods, but no gifts, for which the popup
+ * has no figure. Goods with codes of their own are counted anew.
  */
 const receipt = sources({
   label: '入库单',

@@ -156,7 +156,7 @@ export class CardOperation extends Edit {
     const goes = this.since ? await this.goesAgain(books) : !replaces || (await this.hasSeen(books))
     return goes && markUnanswered(this.key, this.since)
   }
-  /** Whether what it ends is still what the user saw when he entered his figures. Otherwise he is told, and enters them anew. */
+  /** Whether what it ends is still what the user saw as he entered his figures. Otherwise he is told, and enters them anew. */
   private async hasSeen(books: NonNullable<Operation['books']>): Promise<boolean> {
     const seen = books(this.card).join('，')
     const card = await this.reload()

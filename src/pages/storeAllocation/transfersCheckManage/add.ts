@@ -68,7 +68,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
     )
   }
 
-  /** Lines without a quantity stay all the same: they are the sender's. Saved without any, all would be as it was sent again. */
+  /** Lines without a quantity stay: they are the sender's. Saved without any, all would be as it was sent again. */
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
     const came = details.filter(line => acceptedCount(line) > 0)
     const asks = action === 'AUDIT' && came.length < details.length

@@ -80,10 +80,7 @@ export const orders = sources({
           purchaseVoucherIds: picked.map(({ id }) => String(id)),
           purchaseVoucherNos: picked.map(({ no }) => no),
         },
-        lines: lines.map(line => ({
-          ...(isHere ? line : withoutPlace(line)),
-          purchaseCount: line.count,
-        })),
+        lines: lines.map(line => ({ ...(isHere ? line : withoutPlace(line)), purchaseCount: line.count })),
       }
     )
   },
