@@ -44,7 +44,9 @@ export const amountOf = (count: unknown, price: unknown): string => inCents($cal
 
 /** What a line calls a quantity, its price and what that costs. */
 export type Cost = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amount: keyof GoodsLine]
-const PAID: Cost = ['count', 'price', 'amount']
+export const PAID: Cost = ['count', 'price', 'amount']
+/** What a centre asks for what a supplier has brought. */
+export const DELIVERED: Cost = ['count', 'deliveryPrice', 'deliveryAmount']
 
 /**
  * The exact price in a document: 480 for 3700.00 are told as 7.7083 each, which would make 3699.98. Where amount / quantity

@@ -115,6 +115,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (change.lines) this.tableData = change.lines
     if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())
     if (change.header) Object.assign(this.form, change.header)
+    if (change.lines && this.sourceFields.some(field => change.header?.[field])) this.agreement?.take(change.lines)
     if (isAnother) this.selectId = ''
     if (change.settings) Object.assign(this.settingForm, change.settings)
     // settings are the screen's own: a save sends none of them
@@ -189,6 +190,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const isOver = endsOn && !this.selectId && new DateHelper(form[endsOn]).isBefore(today())
     if (isOver) this.form[endsOn] = begun[endsOn]
     this.tableData = lines
+    this.agreement?.open(lines)
     this.unconfirmed = unconfirmed
     this.hasEntry = lines.length === 0
     this.edited()

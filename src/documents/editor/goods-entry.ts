@@ -14,6 +14,7 @@ import { countOf, lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import { bestMatch } from '@/rules/best-match'
 import { hasMovingLocations, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
+import type { Agreement } from './agreement'
 import { type Happening, VoucherProtocol } from './voucher-protocol'
 
 /** The entry of a document's goods: how they are found, become lines, and look on the screen. */
@@ -41,6 +42,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Who edits the document is asked for batches wherever its warehouse wants them. */
   override async init(happening?: Happening): Promise<boolean> {
     const loaded = await super.init(happening)
+    if (loaded) this.agreement?.open(this.tableData)
     if (loaded && !this.readonly) await this.batches?.knowsWarehouse()
     return loaded
   }
@@ -89,6 +91,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
   pickerOptions(): Record<string, unknown> {
     return {}
   }
+
+  /** What goods cost by the documents that this one is made from, where they say it. */
+  readonly agreement: Agreement | undefined = undefined
 
   /** The popup that edits a line. */
   abstract control(operation: LineOperation): LinePopup

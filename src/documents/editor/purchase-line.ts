@@ -8,6 +8,7 @@ export abstract class PurchaseLine<Page extends SupplierDocumentEdit = SupplierD
   override start(): void {
     this.goodMsg.oldCount = this.goodMsg.count
     this.goodMsg.giftCount ||= 0
-    if (this.isNew) Object.assign(this.goodMsg, this.page.priced(this.goodMsg))
+    const { goodMsg: line, page } = this
+    if (this.isNew) Object.assign(line, page.priced(line), page.agreement?.of(line))
   }
 }

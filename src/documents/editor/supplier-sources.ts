@@ -1,7 +1,7 @@
 import { byContent, bySuccess, read } from '@/common/http'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { readWarehouse } from '@/documents/goods/warehouses'
-import { exactPrice } from '@/rules/amounts'
+import { DELIVERED, exactPrice } from '@/rules/amounts'
 import type { SupplierRow } from '@/select-model'
 import type { Change } from './document-edit'
 import { type SupplierTerms, takeSupplier } from './header-rows'
@@ -45,7 +45,7 @@ async function brought(
 const atExactPrice = (line: GoodsLine): GoodsLine => ({
   ...line,
   price: exactPrice(line),
-  deliveryPrice: exactPrice(line, ['count', 'deliveryPrice', 'deliveryAmount']),
+  deliveryPrice: exactPrice(line, DELIVERED),
 })
 
 /** The goods of a supplier's orders, before anything of them has arrived; `expected` adds what a family needs of a line. */

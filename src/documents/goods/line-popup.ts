@@ -77,6 +77,8 @@ export interface LineOwner {
   settingForm: VoucherSettings
   /** The batches that a line is taken from. */
   readonly batches?: Batches
+  /** What was agreed on of a goods in the documents that this one is made from. */
+  readonly agreement?: { of(goods: GoodsLine): Partial<GoodsLine> | undefined }
   /** Whether its lines can only be read. */
   readonly readonly?: boolean
   /** Takes a finished line; false leaves the popup open with what was typed. */
@@ -356,7 +358,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   }
 
   /** Opening price for a line that has none of its own. A saved price of 0 is one; where nothing is known, its amount tells it. */
-  protected startPrice(value: unknown): void {
+  protected startPrice(asked: unknown): void {
+    const value = this.page.agreement?.of(this.goodMsg)?.price ?? asked
     if (this.isNew || (isMissing(this.goodMsg.price) && toNumber(value))) this.goodMsg.price = (value as string) || 0
   }
 }

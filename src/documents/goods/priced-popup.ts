@@ -10,6 +10,7 @@ import {
   fromSmallUnits,
   inCents,
   isSet,
+  PAID,
   priceFor,
   sameFigure,
   samePrice,
@@ -27,7 +28,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   readonly decimals: number = 4
   /** Each of the line's prices, and what it makes. */
   protected get costs(): readonly Cost[] {
-    return [['count', 'price', 'amount']]
+    return [PAID]
   }
   override readonly agrees: boolean = true
 

@@ -1,12 +1,13 @@
 import type { Parameters } from '@/common/http'
-import { amountFormat, money } from '@/common/number-format'
+import { amountFormat, money, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { Agreement } from '@/documents/editor/agreement'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import { amount, price } from '@/documents/goods/line-popup'
 import { type CardRow, field, madeBy, supplier } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
-import { deliveredAmount, orderedTone } from '@/rules/amounts'
+import { DELIVERED, deliveredAmount, exactPrice, orderedTone, PAID } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { SelectDocuments } from '@/select-model'
 import { documentNo } from '@/select-model/search-fields'
@@ -36,6 +37,12 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
 
   /** Whether the lines were taken from another document. */
   abstract get sourced(): boolean
+  /** It may say nothing of what the centre asks. */
+  override readonly agreement = new Agreement(line => {
+    const deliveryPrice = exactPrice(line, DELIVERED)
+    const { oldPrice } = line
+    return this.sourced && { price: exactPrice(line), oldPrice, ...(toNumber(deliveryPrice) && { deliveryPrice }) }
+  })
 
   /** Of goods that another document brought, more may be scanned without a question. */
   protected override async mayRepeat(goods: GoodsLine, scanned = false) {
@@ -69,10 +76,7 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
 export abstract class SuppliedLine extends PurchaseLine<SuppliedEdit> {
   override readonly smallUnit = 'totalCount'
   protected override get costs() {
-    return [
-      ['count', 'price', 'amount'],
-      ['count', 'deliveryPrice', 'deliveryAmount'],
-    ] as const
+    return [PAID, DELIVERED]
   }
   override readonly agrees = false
 

@@ -2,10 +2,11 @@ import { type Parameters, type ResponseEnvelope, read, reading } from '@/common/
 import { idKey, sameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, TaskProgress, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import { Agreement } from '@/documents/editor/agreement'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { type HeaderRow, shownOnly } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
-import { countWithGifts, isMissing } from '@/rules/amounts'
+import { countWithGifts, exactPrice, isMissing } from '@/rules/amounts'
 import { SelectClientele, SelectSalesmans } from '@/select-model'
 import { type CustomerPlan, type PlanReply, planFrom, planPrices } from './plan-prices'
 import { printReceipt, type ReceiptWords } from './receipt'
@@ -127,6 +128,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       // a goods may come with a point rate of its own
       ...(!isMissing(pointType) && { pointType }),
       ...(!isMissing(pointVal) && { pointVal }),
+      ...this.agreement.of(item),
     }
   }
 
@@ -140,6 +142,12 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   private isPriced(line: GoodsLine): boolean {
     return this.agreedCount !== undefined && toNumber(line[this.agreedCount]) > 0
   }
+  /** Another customer has agreed on nothing. */
+  override readonly agreement = new Agreement(line => {
+    const { referPrice, discount, pointType, pointVal } = line
+    const points = !isMissing(pointVal) && { pointType, pointVal }
+    return this.isMade && this.isPriced(line) && { price: exactPrice(line), referPrice, discount, ...points }
+  })
   /** Where the server says of no line that it comes from there, nobody knows which ones do: all of them keep their price. */
   protected override initFormTable(_content: VoucherLoadReply) {
     const { agreedCount, isMade, tableData } = this
@@ -162,7 +170,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   /** What a line costs where the plan goes by the quantity. Goods without a price for it keep the one that they have. */
   priceForCount(line: GoodsLine): Partial<GoodsLine> {
     const { plan } = this
-    if (plan?.type !== 'LADDER' || this.isPriced(line)) return {}
+    if (plan?.type !== 'LADDER' || this.isPriced(line) || this.agreement.of(line)) return {}
     const priced = planPrices(plan, line, line.count)
     return toNumber(priced.referPrice) === 0 ? {} : priced
   }

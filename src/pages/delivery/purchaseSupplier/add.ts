@@ -18,7 +18,7 @@ import { PurchaseLine } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { amountOf, costOf, ifKnown, inCents, isMissing, priceFor, stockInUnits } from '@/rules/amounts'
+import { amountOf, costOf, DELIVERED, ifKnown, inCents, isMissing, priceFor, stockInUnits } from '@/rules/amounts'
 import { priceBasis, priceBasisText, priceByBasis } from '@/rules/price-basis'
 
 declare module '@/common/voucher' {
@@ -34,7 +34,7 @@ const served: Party = { ...storeOf('订货机构'), offered: ({ centreId }) => (
 /** What the centre will ask for a line, where it has a price for the goods. */
 function delivered(line: GoodsLine, came: GoodsLine = {}): Partial<GoodsLine> {
   if (isMissing(line.deliveryPrice)) return {}
-  return { deliveryAmount: inCents(costOf(line, came, ['count', 'deliveryPrice', 'deliveryAmount'])) }
+  return { deliveryAmount: inCents(costOf(line, came, DELIVERED)) }
 }
 
 /** The server knows the bases by these numbers. */

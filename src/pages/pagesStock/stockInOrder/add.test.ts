@@ -305,6 +305,19 @@ describe('against purchase orders', () => {
     expect(page.tableData[0]).toMatchObject({ price: '7.7083', amount: '3699.98' })
   })
 
+  test('what was given says nothing of what the next ones cost, be they ordered or not', async () => {
+    const page = await receipt({ voucherQualityPeriod: 'false' } as never)
+    const given = { goodsItemId: '1043', count: 2, price: 0 }
+    const { id, no } = await order([given, { ...given, count: 10, price: 4 }])
+    const picked = page.selectDkRow(page.headerRows[0]!)
+    await answer(SelectDocuments, [{ id, no, supplierId: '2003', merchantId: '111', warehouseId: '1112' }])
+    await picked
+    const goods = { ...biscuit, purchasePrice: 9, stockCost: 9 }
+    expect((await enterLine(page, { ...goods, goodsItemId: '1043' }, { count: '3' })).line.price).toBe('4.0000')
+    await enterLine(page, goods, { count: '1', price: '0' })
+    expect((await enterLine(page, goods, { count: '3' })).line.price).toBe('9.0000')
+  })
+
   test('only what was ordered, and no more of it, unless the settings allow it', async () => {
     const { page, pick } = await against()
     await pick(true)

@@ -1,11 +1,12 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
+import { Agreement } from '@/documents/editor/agreement'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachments, costs, date, handler, priceSetting, remark, supplier } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { askPurchasePrice } from '@/documents/editor/price-question'
 import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
-import { countWithGifts, hasQuantity, orderedTone } from '@/rules/amounts'
+import { countWithGifts, exactPrice, hasQuantity, orderedTone } from '@/rules/amounts'
 import { mergeLines, sameStock } from '@/rules/merging'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { buyFrom } from '@/select-model'
@@ -72,14 +73,21 @@ export default class StockInOrder extends PurchaseEdit {
     return (scanned && this.hasOrders) || super.mayRepeat(goods)
   }
 
-  override mayDelete({ purchaseCount }: GoodsLine) {
-    return !this.hasOrders || !toNumber(purchaseCount) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
+  private isOrdered({ purchaseCount }: GoodsLine): boolean {
+    return this.hasOrders && toNumber(purchaseCount) > 0
+  }
+  override readonly agreement = new Agreement(
+    line => this.isOrdered(line) && { price: exactPrice(line), oldPrice: line.oldPrice },
+  )
+
+  override mayDelete(line: GoodsLine) {
+    return !this.isOrdered(line) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
   }
 
   protected override refuseLine(line: GoodsLine) {
-    const ordered = toNumber(line.purchaseCount)
-    const limited = this.hasOrders && ordered > 0 && !this.settingForm.purchaseStoreInGtPurchaseCount
-    return limited && toNumber(line.count) > ordered ? '入库数量不能大于订货单订货数量' : super.refuseLine(line)
+    const limited = this.isOrdered(line) && !this.settingForm.purchaseStoreInGtPurchaseCount
+    const exceeds = limited && toNumber(line.count) > toNumber(line.purchaseCount)
+    return exceeds ? '入库数量不能大于订货单订货数量' : super.refuseLine(line)
   }
 
   override lineTone(line: GoodsLine) {

@@ -1,11 +1,13 @@
 import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
+import { Agreement } from '@/documents/editor/agreement'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachments, batchOut, date, handler, priceSetting, remark, supplier } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { Batches } from '@/documents/goods/batches'
+import { exactPrice } from '@/rules/amounts'
 import { mergeLines, sameStock } from '@/rules/merging'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { StockOutOrderLine } from './controlGood'
@@ -71,6 +73,10 @@ export default class StockOutOrder extends PurchaseEdit {
   override get hidesPicker() {
     return Boolean(this.form.storeInVoucherId) && !this.settingForm.storeOutOrderInGoodsAdd
   }
+
+  override readonly agreement = new Agreement(
+    line => Boolean(this.form.storeInVoucherId) && isReceived(line) && { price: exactPrice(line) },
+  )
 
   override mayDelete(line: GoodsLine) {
     return !this.form.storeInVoucherId || !isReceived(line) || Boolean(this.settingForm.storeOutOrderInGoodsDelete)

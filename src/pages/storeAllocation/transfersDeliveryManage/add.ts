@@ -2,9 +2,10 @@ import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { reading } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { countFormat, toNumber } from '@/common/number-format'
+import { countFormat, money, type Numeric, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
 import { acceptanceMarks, acceptedCount } from '@/documents/editor/acceptance-edit'
+import { Agreement } from '@/documents/editor/agreement'
 import type { Check } from '@/documents/editor/document-edit'
 import { sendStep, sendWhole, takeStep } from '@/documents/editor/further-step'
 import { attachments, batchOut, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
@@ -14,7 +15,7 @@ import { price, quantity } from '@/documents/goods/line-popup'
 import { askToGoOn } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { exceedsStock, priceFor, stockInUnits, sum } from '@/rules/amounts'
+import { amountOf, exactPrice, exceedsStock, priceFor, stockInUnits, sum } from '@/rules/amounts'
 import {
   acceptedAmount,
   acceptedFor,
@@ -28,6 +29,13 @@ import { answered, applicationRow, isAnswered, readApplication, taken } from './
 
 /** What the sending store has, as so many of the line's own unit. */
 const inStock = ({ outStockCount, ratio }: GoodsLine) => stockInUnits(outStockCount, ratio)
+
+/** The price in the application. A line may have that of its batch by now, which its applied amount doesn't fit. */
+function appliedPrice({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
+  return amountOf(count, price) === money(amount)
+    ? price
+    : exactPrice({ count, amount, price: priceFor(amount, count) })
+}
 
 /** Whatever is missing of the two stores comes with the application. */
 const withApplication = ([test, message]: Check): Check =>
@@ -159,11 +167,9 @@ export default class TransferDelivery extends TransferEdit {
   control(operation: LineOperation): TransferLine {
     return new DeliveredLine(this, operation)
   }
+  override readonly sourceFields = ['applyVoucherId', 'applyVoucherNo'] as const
   /** Goods that were applied for cost what the application says. */
-  override startingPrice(line: GoodsLine) {
-    const { applyAmount, applyCount } = line
-    return toNumber(applyAmount) ? priceFor(applyAmount, applyCount) : super.startingPrice(line)
-  }
+  override readonly agreement = new Agreement(line => toNumber(line.applyAmount) > 0 && { price: appliedPrice(line) })
 }
 
 class DeliveredLine extends TransferLine<TransferDelivery> {

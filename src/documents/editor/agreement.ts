@@ -1,0 +1,41 @@
+import { Behaviour, shallow } from '@/common/behaviour'
+import { sameId } from '@/common/ids'
+import { toNumber } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
+
+/**
+ * What goods cost by the documents that another one is made from. That holds for all of a goods, on however many lines,
+ * whatever one of these has been given since.
+ */
+export class Agreement extends Behaviour {
+  private lines = shallow<readonly GoodsLine[]>([])
+
+  constructor(
+    /** What a line that came from there says of its goods; nothing of others. */
+    private readonly told: (line: GoodsLine) => Partial<GoodsLine> | false | undefined,
+  ) {
+    super()
+  }
+
+  /** Those documents have brought these lines. */
+  take(lines: readonly GoodsLine[]): void {
+    this.lines = lines
+  }
+  /** A document is opened that has its lines from there already. */
+  open(lines: readonly GoodsLine[]): void {
+    if (this.lines.length === 0) this.lines = lines
+  }
+
+  /** What was agreed on of a goods. Free ones say nothing of others. */
+  of({ goodsItemId, id }: GoodsLine): Partial<GoodsLine> | undefined {
+    let first: Partial<GoodsLine> | undefined
+    for (const line of this.lines) {
+      const told = sameId(line.goodsItemId, goodsItemId) && this.told(line)
+      if (!told || toNumber(told.price) === 0) continue
+      // two orders may have asked for the same goods at two prices
+      if (id && sameId(line.id, id)) return told
+      first ??= told
+    }
+    return first
+  }
+}

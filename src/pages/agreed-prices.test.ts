@@ -1,0 +1,102 @@
+import fc from 'fast-check'
+import { expect, test, vi } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
+import { SelectDocuments } from '@/select-model'
+import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
+
+const desk = useDesk()
+
+const parties = {
+  ...{ merchantId: '111', warehouseId: '1111', centreId: '101', supplierId: '2001', customerId: '5004' },
+  ...{ outMerchantId: '112', outWarehouseId: '1121', schemeId: '1', purchaseId: '3001', paymentTime: '2026-12-01' },
+}
+/** What was agreed on: 480 for 3700.00 are told as 7.7083 each. */
+const agreed = {
+  ...{ goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700, referPrice: 9, discount: 85.65 },
+  ...{ deliveryPrice: 8.3333, deliveryAmount: 4000 },
+}
+/** Another order has asked for the same goods at another price. */
+const dearer = { ...agreed, price: 9, amount: 4320 }
+/** What the catalogue asks for them today. */
+const today = 9.9
+const goods = {
+  ...{ goodsId: '1003', goodsItemId: '1043', no: '100003', name: '饼干', hasSupplierGoods: true, activityPrice: -1 },
+  ...{ price: today, purchasePrice: today, newPurchasePrice: today, stockCost: today, cost: today },
+  ...{ deliveryPrice: today, wholesalePrice1: today, salePrice: today },
+} as GoodsLine
+
+/** What can happen to the line that came from there, before more of its goods are entered. */
+const happenings = {
+  'it was given another price': async (page: DocumentEditMixin) => {
+    const line = page.tableData[0]
+    if (line) await enterLine(page, line, { count: '3', price: '2' })
+  },
+  'it was taken out': async (page: DocumentEditMixin) => {
+    const line = page.tableData[0]
+    const isGone = () => !page.tableData.includes(line!)
+    // some ask whether it may go
+    if (line) await Promise.race([page.deleteOne(line), say(true).then(() => vi.waitUntil(isGone))])
+  },
+  'goods leave in another way': async (page: DocumentEditMixin) => {
+    const change = await page.batches?.choose('BO', page.tableData)
+    if (change) await page.apply(change)
+  },
+  'the app was closed': async (page: DocumentEditMixin) => page.takeUp(page.form, page.tableData, false),
+}
+type Happening = keyof typeof happenings
+
+test.each([
+  ['pagesStock/stockInOrder', '订货单', 'SL_PURCHASE_ORDER'],
+  ['pagesStock/stockOutOrder', '入库单', 'SL_STORE_IN'],
+  ['pagesDistribut/requireSupplier', '订货单', 'SL_SUPPLIER_DELIVER_PURCHASE'],
+  ['pagesDistribut/refundSupplier', '入库单', 'SL_SUPPLIER_DELIVERY_IN'],
+  ['wholeaseManagement/salesOrder', '订货单', 'SL_WHOLESALE_PURCHASE'],
+  ['wholeaseManagement/salesReturnOrder', '销售单', 'SL_WHOLESALE_SALE'],
+  ['storeAllocation/transfersDeliveryManage', '申请单', 'SL_BRANCH_TRANSFER_APPLY'],
+])('%s: all of a goods cost what was agreed on, on however many lines', async (folder, label, voucherType) => {
+  const begin = async () => {
+    const voucher = { ...parties, state: 'AUDIT' }
+    const source = await desk.order('document', { voucherType, voucher, details: [agreed, dearer] })
+    const page = await openEditor(folder)
+    await page.init()
+    Object.assign(page.settingForm, { voucherQualityPeriod: false })
+    const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
+    await answer(SelectDocuments, [{ ...parties, id: source.id, no: source.no }])
+    await picked
+    await page.apply({ header: { purchaseId: '3001', paymentTime: '2026-12-01' } })
+    page.hasEntry = false
+    // what they cost again without the batch that they came from
+    expect(page.tableData.map(line => Number(page.startingPrice(line)).toFixed(2))).toEqual(['7.71', '9.00'])
+    return page
+  }
+  const saved = await begin()
+  for (const line of saved.tableData) await enterLine(saved, line, { count: '480' })
+  await saved.saveOrder('NOAUDIT')
+  expect(saved.selectId).not.toBe('')
+  const again = async () => {
+    const page = await openEditor(folder, { id: saved.selectId })
+    await page.init()
+    return page
+  }
+
+  const before = fc.uniqueArray(fc.constantFrom(...(Object.keys(happenings) as Happening[])))
+  await fc.assert(
+    fc.asyncProperty(fc.boolean(), before, async (isSaved, happened) => {
+      const page = await (isSaved ? again() : begin())
+      for (const one of happened) await happenings[one](page)
+      const opened = page.toControl({ item: goods, type: 'add', index: -1 })
+      const dialog = await shown(ControlGood)
+      const popup = dialog.props.popup as LinePopup
+      popup.start()
+      await typeInto(popup, 'count', '480')
+      dialog.end()
+      await opened
+      const { amount, deliveryAmount } = popup.goodMsg
+      expect([Number(amount), Number(deliveryAmount ?? 4000)]).toEqual([3700, 4000])
+    }),
+    { seed: 1, numRuns: 12 },
+  )
+})
