@@ -120,8 +120,8 @@ export function orderedTone({ count, purchaseCount }: GoodsLine): Tone {
 }
 
 /**
- * What a line costs: the amount that it holds and sends. Where it holds none its quantity is multiplied with the price, once
- * for each record.
+ * What a line costs: the amount that it holds and sends. Where it holds none, which may come as 0, its quantity is multiplied
+ * with the price, once for each record.
  */
 function worthAt(
   price: 'price' | 'deliveryPrice' | 'outPrice' | 'inPrice' | 'stockCost',
@@ -129,7 +129,8 @@ function worthAt(
 ) {
   const products = new WeakMap<GoodsLine, number>()
   return (line: GoodsLine): number => {
-    if (amount && !isMissing(line[amount])) return toNumber(line[amount])
+    const known = amount && toNumber(line[amount])
+    if (known) return known
     let product = products.get(line)
     if (product === undefined) {
       product = $calculate.cheng(line[price], line.count)

@@ -201,7 +201,7 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     what: 'nothing into an amount that a load has left out',
     line: { ...two, amount: undefined },
     typed: [{ amount: [] }],
-    gives: { price: 5.6, amount: '11.20' },
+    gives: { price: '5.6000', amount: '11.20' },
   },
   {
     what: 'the price beside an amount of 0',
@@ -214,7 +214,7 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     folder,
     line: { ...two, amount: '0.0000' },
     typed: [{ giftCount: '1', amount: '' }],
-    gives: { price: 5.6 },
+    gives: { price: '5.6000', amount: '11.20' },
   })),
   {
     what: 'a price for free goods, and then nothing for them again',
@@ -294,7 +294,7 @@ test('who asks for a price beside an amount of 0 that says nothing keeps the one
   const popup = openLine(page, line)
   popup.agree()
   await popup.changeValue('enter')
-  expect(page.tableData).toMatchObject([{ price: 5.6 }])
+  expect(page.tableData).toMatchObject([{ price: '5.6000', amount: '11.20' }])
 })
 
 test('what was paid for goods without a price is still what they cost when their quantity is known on another day', async () => {

@@ -32,16 +32,21 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
   override readonly agrees: boolean = true
 
-  /** A quantity or an amount of 0 that the line comes with says nothing: the number 0 is none. One that is typed is a text. */
+  /**
+   * A quantity or an amount of 0 that the line comes with says nothing: the number 0 is none. One that is typed is a text. So
+   * many at a price cost something, whatever the line comes with.
+   */
   constructor(page: Page, operation: LineOperation) {
     super(page, operation)
     const { goodMsg: line } = this
-    for (const [count, , amount] of this.costs) {
+    for (const cost of this.costs) {
+      const [count, , amount] = cost
       for (const figure of [count, amount]) if (sameFigure(line[figure], 0)) Object.assign(line, { [figure]: 0 })
-      if (!toNumber(line[amount])) continue
+      const [many, each, all] = cost.map(figure => toNumber(line[figure]))
       // new goods may come with an amount from the catalogue, which nobody has agreed to pay
       if (this.isNew) Object.assign(line, { [amount]: undefined })
-      else if (!toNumber(line[count])) this.say(amount)
+      else if (all && !many) this.say(amount)
+      else if (!all && many && each) Object.assign(line, { [amount]: this.worth(cost) })
     }
   }
 

@@ -147,6 +147,9 @@ test('a line takes no more than its batch has, at what the batch has cost; who c
   const line = page.tableData[0]!
   await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8' })
   expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
+  expect(page.lineFigures(page.tableData[1]!)[2]).toBe('0.00')
+  await enterLine(page, page.tableData[1]!)
+  expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
   await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8', count: '2' })
   expect(page.tableData[2]).toMatchObject({ count: '2', amount: '5.00' })
   // a refusal, and Enter again

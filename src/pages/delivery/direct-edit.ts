@@ -1,11 +1,11 @@
 import { byStatus, type Parameters, read, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
-import type { GoodsLine, LineOperation, LocationSide, VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, keyOf, type LineOperation, type LocationSide, type VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { exceedsStock, sameFigure, stockInUnits } from '@/rules/amounts'
+import { exceedsStock, lineAmount, sameFigure, stockInUnits } from '@/rules/amounts'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
@@ -17,6 +17,9 @@ declare module '@/common/voucher' {
 type Fields = readonly (keyof VoucherHeader)[]
 
 const MOST_LINES = 500
+
+/** Goods that only stand for a code may be worth nothing beside their price. */
+const isWorthless = ({ goodsType, amount }: GoodsLine) => keyOf(goodsType) === 'CODE' && sameFigure(amount, 0)
 
 /** In what a direct delivery and a direct return differ. */
 interface Direction {
@@ -124,6 +127,8 @@ export abstract class DirectEdit extends DocumentEditMixin {
     ]
   }
 
+  protected override readonly worth = (line: GoodsLine) => (isWorthless(line) ? 0 : lineAmount(line))
+
   /** Whether a line takes more than there is, as far as that is known. */
   private exceedsStock(line: GoodsLine): boolean {
     const { stock, negative } = this.direction
@@ -149,6 +154,7 @@ class DirectLine extends PricedPopup<DirectEdit> {
 
   override start() {
     this.startPrice(this.goodMsg.deliveryPrice)
+    if (isWorthless(this.operation.item)) this.goodMsg.amount = 0
   }
 
   fields() {

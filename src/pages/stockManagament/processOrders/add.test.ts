@@ -61,7 +61,7 @@ test.each<{ what: string; line: GoodsLine; count?: string[]; gives: GoodsLine }>
     what: 'an emptied quantity comes back',
     line: { count: '4', price: '5' },
     count: ['', ''],
-    gives: { count: '4', price: '5' },
+    gives: { count: '4', price: '5.0000' },
   },
 ])('$what', async ({ line, count = [], gives }) => {
   const page = await filled([{ ...biscuit, ...line }])
