@@ -64,7 +64,7 @@ test('the batches are those of the side that the goods leave, and stand under it
 test('goods that come in again name their batch; its stock is no limit', () => {
   const batches = new Batches(holder('BO'))
   const line = { batchNo: 'PC7', batchStockCount: 1, count: 5 }
-  expect([batches.refuse({}), batches.refuse(line), batches.refuseSave(line)]).toEqual([
+  expect([batches.refuse({ count: 5 }), batches.refuse(line), batches.refuseSave(line)]).toEqual([
     '请选择批次号',
     undefined,
     undefined,

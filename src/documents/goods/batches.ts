@@ -2,7 +2,7 @@ import { reading } from '@/common/http'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
-import { amountOf, ifKnown, isMissing } from '@/rules/amounts'
+import { amountOf, hasQuantity, ifKnown, isMissing } from '@/rules/amounts'
 import {
   type BatchOutField,
   batchChoice,
@@ -189,8 +189,9 @@ export class Batches {
 
   // ---- in a line's popup ----
 
+  /** What doesn't go comes out of no batch: there may be none left. */
   refuse(line: GoodsLine): string | undefined {
-    if (!this.must || !this.has(line)) return undefined
+    if (!this.must || !this.has(line) || !hasQuantity(line)) return undefined
     if (!this.of(line, 'batchNo')) return '请选择批次号'
     return this.exceeds(line) ? this.terms.limit?.popup : undefined
   }

@@ -164,6 +164,8 @@ test('goods are as old as their batch; of one without a date the user says it', 
   const page = await begun('directBack', { ...header, hasBatch: true, warehouseBatchOutWay: 'BO' })
   const popup = openLine(page, { goodsItemId: '1053', name: '饼干', qualityPeriod: 30 })
   page.settingForm.voucherQualityPeriod = true
+  // of none nobody asks how old they are
+  expect(await enterLine(page, popup.goodMsg)).toMatchObject({ stored: true })
   const fixed = [popup.hasFixedDate]
   for (const productTime of ['2026-12-01', '']) {
     const picked = popup.choices().find(({ pick }) => pick)!.pick!()

@@ -183,7 +183,7 @@ class DirectLine extends PricedPopup<DirectEdit> {
     return Boolean(this.page.batches?.has(this.goodMsg)) && (!isChosen || Boolean(productTime))
   }
   protected override refusal() {
-    return this.page.batches?.refuse(this.goodMsg) ?? super.refusal()
+    return this.page.batches?.refuse(this.goodMsg) ?? (this.hasFixedDate ? undefined : super.refusal())
   }
 
   private readonly isCode = this.goodMsg.goodsType === 'CODE'

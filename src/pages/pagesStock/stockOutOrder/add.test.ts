@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
 import { payDate } from '@/rules/pay-date'
 import { SelectDocuments, SelectSupplier } from '@/select-model'
@@ -199,6 +200,14 @@ test.each<{ what: string; batch?: GoodsLine; batchOut?: string; refusal?: string
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe(refusal ?? '保存成功')
   if (!refusal) expect((await saveBody()).voucher).toMatchObject({ batchOutWay: batchOut, platform: 'XCX' })
+})
+
+test('goods of a receipt that are all sold are left out of a return, whose other goods name their batch', async () => {
+  const line = { ...biscuit, count: 10, saleCount: 10, price: 2 }
+  const page = await filled([line, { ...line, batchNo: 'P1' }], {}, { ...coldStore, batchOut: 'BO' })
+  expect((await enterLine(page, line, { count: '0' })).stored).toBe(true)
+  await Promise.all([page.saveOrder('NOAUDIT'), answer(GoodsNoCount, true)])
+  expect((await saveBody()).details).toMatchObject([{ batchNo: 'P1', count: 10 }])
 })
 
 test('goods of a receipt keep their line, which takes up the same goods added later', async () => {
