@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
 import { DateHelper, today } from '../src/common/date-helper'
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilWhole } from './office'
 
 const openList = (page: Page, menuItem: string) =>
   page.getByRole('button', { name: menuItem, exact: true }).last().click()
@@ -127,7 +127,7 @@ test('a phone held across has room for the field that is typed into, and for wha
     await field.click()
     // the phone's keyboard takes the rest
     await page.setViewportSize({ width: 640, height: 160 })
-    await expect(field).toBeInViewport({ ratio: 1 })
+    await untilWhole(field)
   }
   await openList(page, '商品档案')
   await button('新建商品').last().click()
@@ -135,5 +135,5 @@ test('a phone held across has room for the field that is typed into, and for wha
   await page.setViewportSize(across)
   await button('请选择供应商').last().click()
   await type(sheet('选择供应商').getByRole('searchbox'))
-  await expect(sheet('选择供应商').getByRole('listitem').first()).toBeInViewport({ ratio: 1 })
+  await untilWhole(sheet('选择供应商').getByRole('listitem').first())
 })

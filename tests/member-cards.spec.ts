@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilWhole } from './office'
 
 test('a new card is opened, found by its phone, charged once although the answer was lost, and emptied onto another', async ({
   page,
@@ -36,7 +36,7 @@ test('a new card is opened, found by its phone, charged once although the answer
   await amount.click()
   // the phone's keyboard takes half of the screen
   await page.setViewportSize({ width: 360, height: 360 })
-  await expect(amount).toBeInViewport({ ratio: 1 })
+  await untilWhole(amount)
   await amount.fill('50')
   await page.setViewportSize({ width: 390, height: 844 })
   await button('请选择付款方式').click()

@@ -1,4 +1,4 @@
-import { test as base, expect, type Page } from '@playwright/test'
+import { test as base, expect, type Locator, type Page } from '@playwright/test'
 
 /**
  * Browser tests, each at a desk of its own in the stand-in office: its documents, sessions and ordered answers are seen
@@ -47,6 +47,24 @@ export async function signIn(
 /** Waits until the unsaved work that the device keeps says this, be it in its entry in the list: whoever closes the app loses nothing then. */
 export const untilKept = (page: Page, text: RegExp) =>
   expect.poll(() => page.evaluate(readKept), { message: `${text} is kept` }).toMatch(text)
+
+/**
+ * Waits until all of an element can be seen. Rows lie at fractions of a pixel and boxes scroll by whole ones: up to one of
+ * it may be cut.
+ */
+export const untilWhole = (element: Locator) =>
+  expect.poll(() => element.evaluate(readCut), { message: `pixels of ${element} that are cut` }).toBeLessThan(1)
+
+/** In the page: how much of an element lies outside of the screen, or of a box that it scrolls in. */
+const readCut = (element: Element) =>
+  new Promise<number>(tell => {
+    const observer = new IntersectionObserver(([entry]) => {
+      observer.disconnect()
+      const { boundingClientRect: whole, intersectionRect: seen } = entry!
+      tell(Math.max(whole.width - seen.width, whole.height - seen.height))
+    })
+    observer.observe(element)
+  })
 
 /** In the page: the kept texts, once the list names them. */
 async function readKept(): Promise<string> {

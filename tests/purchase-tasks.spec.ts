@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilKept } from './office'
+import { expect, signIn, test, untilKept, untilWhole } from './office'
 
 test('a buyer brings what his task asks for, and more, although his phone dies; the warehouse takes it in', async ({
   page,
@@ -34,7 +34,7 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
     [360, 640],
   ] as const) {
     await page.setViewportSize({ width, height })
-    await expect(popup.getByRole('button', { name: '每（3号筐）单价' })).toBeInViewport({ ratio: 1 })
+    await untilWhole(popup.getByRole('button', { name: '每（3号筐）单价' }))
   }
   // a container that wasn't weighed gets the keypad for its weight
   await task.enter()

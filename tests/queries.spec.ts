@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilWhole } from './office'
 
 test('how many there are of a goods is looked up by its name, and where it lies in a warehouse', async ({ page }) => {
   await signIn(page)
@@ -86,7 +86,7 @@ test('scans show all that is known of a goods; a picker keeps what is typed into
   await stock.click()
   await expect(page.getByRole('article').first()).toContainText('门店仓')
   expect((await stock.boundingBox())!.y).toBeCloseTo(top, -1)
-  await expect(page.getByRole('article').first()).toBeInViewport({ ratio: 1 })
+  await untilWhole(page.getByRole('article').first())
 
   await button('请选择机构门店').click()
   const search = sheet('选择机构').getByRole('searchbox')
@@ -164,7 +164,7 @@ test('long figures beside one another are whole on a phone that is held across',
   // one that grows while it is typed stays in sight
   await sheet('设定订货商品').getByRole('button', { name: '金额小计' }).click()
   await document.type('1234567.89')
-  await expect(page.locator('.caret')).toBeInViewport({ ratio: 1 })
+  await untilWhole(page.locator('.caret'))
 
   await signIn(page)
   await button('采购任务').last().click()
