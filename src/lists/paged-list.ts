@@ -53,21 +53,10 @@ export function asSearched<Search, Row>(
   fetchPage: (page: number, size: number, search: Search) => Promise<PageReply<Row>>,
 ) {
   let search = current()
-  return (page: number, size: number) => {
-    if (page === 1) search = current()
+  return (page: number, size: number, again?: boolean) => {
+    if (page === 1 && !again) search = current()
     return fetchPage(page, size, search)
   }
-}
-
-/**
- * The rows of a list with those of its next page. What was added to the list meanwhile has moved the others on: the page
- * then begins with the last of those that are there.
- */
-function joined<Row>(earlier: readonly Row[], next: readonly Row[]): readonly Row[] {
-  const begins = next.map(row => JSON.stringify(row))
-  const ends = earlier.slice(Math.max(0, earlier.length - next.length)).map(row => JSON.stringify(row))
-  while (ends.some((text, at) => text !== begins[at])) ends.shift()
-  return [...earlier, ...next.slice(ends.length)]
 }
 
 /** So many pages are asked for at once. */
@@ -93,9 +82,12 @@ export class PagedList<Row> extends Behaviour {
   private search = 0
 
   constructor(
-    private readonly fetchPage: (page: number, size: number) => Promise<PageReply<Row>>,
+    /** `again` says that the page is read once more for the search in force. */
+    private readonly fetchPage: (page: number, size: number, again?: boolean) => Promise<PageReply<Row>>,
     readonly size: number,
     private readonly maskText = '加载中',
+    /** What a row is known by when it comes again: all that it says, where nothing in it names it for good. */
+    private readonly known: (row: Row) => unknown = row => JSON.stringify(row),
   ) {
     super()
   }
@@ -172,20 +164,39 @@ export class PagedList<Row> extends Behaviour {
   private async load(page: number, pages = 1): Promise<void> {
     const search = this.search
     this.status = 'loading'
-    const reply = await this.fetchPages(page, pages)
+    const reply = page === 1 ? await this.fetchPages(1, pages) : await this.fetchNext(page)
     if (search !== this.search) return
     if ('failure' in reply) {
       this.fail(reply.failure, page)
       return
     }
     const earlier = page === 1 ? [] : this.rows
-    this.rows = joined(earlier, reply.rows)
+    this.rows = this.joined([earlier, reply.rows])
     this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
-    this.total = reply.total ?? (page === 1 ? 0 : this.total)
+    // some servers count for the first page alone
+    this.total = reply.total || (page === 1 ? 0 : this.total)
     // some servers answer a page beyond the last one with the last one again: it brings nothing new, and all were asked for
     const isBeyond = page > 1 && this.rows.length === earlier.length && (page - 1) * this.size >= this.total
     if (!isBeyond) this.page = page + pages - 1
     this.status = isBeyond || reply.last ? 'nomore' : 'loadmore'
+  }
+
+  /**
+   * What stands behind the rows that are there. Where some of them have gone from the list, the others have moved up, out of
+   * the next page: unless it counts as many as before, the pages before it are read again, back to one that holds a row
+   * that is there.
+   */
+  private async fetchNext(page: number): Promise<PageReply<Row>> {
+    const next = await this.fetchPages(page, 1)
+    if ('failure' in next || (next.total && next.total === this.total)) return next
+    const there = new Set(this.rows.map(this.known))
+    let { rows } = next
+    for (let before = page - 1; before > 0 && !rows.some(row => there.has(this.known(row))); before--) {
+      const reply = await this.fetchPage(before, this.size, true)
+      if ('failure' in reply) return reply
+      rows = this.joined([reply.rows, rows])
+    }
+    return { ...next, rows }
   }
 
   /** Several pages count as one that holds all their rows. */
@@ -202,6 +213,17 @@ export class PagedList<Row> extends Behaviour {
       last = replies.some(reply => ('last' in reply && reply.last) || rowsOf(reply).length !== this.size)
     }
     const failed = replies.find(reply => 'failure' in reply)
-    return failed ?? { ...replies[0]!, rows: replies.map(rowsOf).reduce(joined), last }
+    return failed ?? { ...replies[0]!, rows: this.joined(replies.map(rowsOf)), last }
+  }
+
+  /** The rows of pages, each once: what was added to the list meanwhile has moved others on to the next page. */
+  private joined(pages: readonly (readonly Row[])[]): readonly Row[] {
+    const there = new Set<unknown>()
+    return pages.flatMap(page => {
+      const keys = page.map(this.known)
+      const rows = page.filter((_, at) => !there.has(keys[at]))
+      for (const key of keys) there.add(key)
+      return rows
+    })
   }
 }

@@ -59,7 +59,12 @@ export class TickPicker<Row> extends Behaviour {
     const { fields, preset, values, chosen = [] } = kind
     this.form = new SearchForm(fields, { preset, values })
     this.opened = this.form.applied
-    this.list = new PagedList<Row>((page, size) => this.fetchPage(page, size), PAGE, LOADING)
+    this.list = new PagedList<Row>(
+      (page, size) => this.fetchPage(page, size),
+      PAGE,
+      LOADING,
+      row => this.rowKey(row),
+    )
     this.chosen = new Map(chosen.map(row => [this.rowKey(row), row]))
     this.ticked = this.chosen
   }

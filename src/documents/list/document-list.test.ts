@@ -60,12 +60,27 @@ test("opens with today's documents and adds page after page to its totals", asyn
   expect(range?.end).toBe(tomorrow)
 })
 
-test('a document that comes while the user scrolls shows no other one twice', async () => {
+test('what colleagues add, approve and delete while the user scrolls shows no other document twice, and hides none', async () => {
   const page = await openList()
-  await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'QR-NEW' }, details: [] })
-  while (page.list.status === 'loadmore') await page.list.more()
-  expect(new Set(numbers(page)).size).toBe(page.list.rows.length)
-  expect(page.list.rows.length).toBe(page.list.total - 1)
+  const scroll = async () => {
+    while (page.list.status === 'loadmore') await page.list.more()
+    return page.list.rows.map(({ id }) => id)
+  }
+  const saved = () => page.list.rows.filter(row => page.badges(row)[0]?.value === 'NOAUDIT').map(({ id }) => id)
+  const voucherType = 'SL_OTHER_IN'
+  const moves = page.list.rows.findIndex(({ id }) => id === saved().at(-1))
+  for (let added = moves; added < 20; added++) await desk.order('document', { voucherType, voucher: {}, details: [] })
+  await $http.post(`voucher/vouchers/${saved().at(-1)}/audit`, { id: saved().at(-1), voucherType, status: 'AUDIT' })
+  const shown = await scroll()
+  expect(new Set(shown).size).toBe(shown.length)
+  expect(shown.length).toBe(page.list.total - (20 - moves))
+
+  await page.list.reload()
+  const [one, another] = saved()
+  for (const id of [one, another]) await $http.delete(`voucher/vouchers/${id}`, { voucherType })
+  const before = await scroll()
+  await page.list.reload()
+  expect(before.filter(id => id !== one && id !== another)).toEqual(await scroll())
 })
 
 test('a server that answers its last page again and again is not asked for ever, and shows no row twice', async () => {

@@ -10,7 +10,7 @@ import {
   settled,
   tellUndone,
 } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { idKey, sameId } from '@/common/ids'
 import { HIDDEN, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
@@ -71,7 +71,9 @@ export class DocumentListMixin extends Behaviour {
     if (states.length > 0 && stateHint !== null)
       fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
     this.form = new SearchForm(fields, { values, checks, preset })
-    this.list = new PagedList<DocumentRow>((page, size) => this.getData(page, size), 20, kind.maskText)
+    // what buttons do with a row they do by its id: it is the same one, whatever has become of it
+    const known = kind.buttons?.length === 0 ? undefined : ({ id }: DocumentRow) => idKey(id)
+    this.list = new PagedList<DocumentRow>((...page) => this.getData(...page), 20, kind.maskText, known)
     this.list.rows = kind.waits ?? []
     screen.onShow.add(() => {
       void findDrafts()
@@ -116,10 +118,10 @@ export class DocumentListMixin extends Behaviour {
   }
 
   /** Loads a page by the search in force. */
-  private async getData(page: number, size: number): Promise<PageReply<DocumentRow>> {
+  private async getData(page: number, size: number, again = false): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, fetchPage, waits } = this.kind
     if (waits && !this.searched) return { rows: this.list.rows, last: true }
-    if (page === 1) this.form.renew()
+    if (page === 1 && !again) this.form.renew()
     const { values, range } = this.form.applied
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
     const query = { timeType: 'create', ...days, voucherType, ...this.filters, ...values }

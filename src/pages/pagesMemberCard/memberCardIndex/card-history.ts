@@ -188,11 +188,13 @@ export class CardHistory extends Behaviour {
     const reply = await requestPage('member/member/queryVipDetails', query, {
       judged: byContent,
       // beyond the last page a server may repeat that one
-      pageIn: ({ totalPage, content }: { totalPage?: number; content?: CardHistoryRecord[] }) =>
-        totalPage && pageNumber > totalPage ? [] : content,
+      pageIn: ({ totalPage = 0, content }: { totalPage?: number; content?: CardHistoryRecord[] }) => ({
+        content: (totalPage && pageNumber > totalPage ? undefined : content) ?? [],
+        total: totalPage * pageSize,
+      }),
     })
     if ('failure' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')
-    return { rows: reply.rows.map(shownRecord) }
+    return { ...reply, rows: reply.rows.map(shownRecord) }
   }
 }
