@@ -14,7 +14,10 @@ afterEach(() => vi.useRealTimers())
 
 async function run(...replies: ResponseEnvelope[]) {
   for (const reply of replies) get.mockResolvedValueOnce(reply)
-  const task = new SyncTask('7', { elecTagCount: 3, elecScaleCount: 0, hasElecTag: true, hasElecScale: true })
+  // a label that failed the last time
+  const elecConfigList = [{ status: 2 }]
+  const kinds = { elecTagCount: 3, elecScaleCount: 0, hasElecTag: true, hasElecScale: true }
+  const task = new SyncTask('7', { ...kinds, elecConfigList })
   void task.start()
   await vi.advanceTimersByTimeAsync(1000 * replies.length + 10)
   return { running: task.running, told: task.told, labels: task.labelState, toast: overlay.toast }
@@ -25,6 +28,14 @@ test('a refused progress says nothing of the task, which is followed to its end'
   const end = await run(told({ code: 1, step: 1, dzjqState: 1 }), {}, told({ code: '1', step: '4', dzjqState: 2 }))
   expect(end).toEqual({ running: false, told: 2, labels: 2, toast: '同步完成' })
   expect(post).toHaveBeenCalledWith(expect.any(String), { voucherId: '7', hasElecTag: true, hasElecScale: false })
+})
+
+test('it is done once no device that was chosen has kept its old prices', async () => {
+  const end = { code: 1, step: 4, dzjqState: 2 }
+  const [sent, failed] = [{ status: 1 }, { status: 2 }]
+  expect(await run(told({ code: 0 }))).toMatchObject({ toast: '同步完成' })
+  expect(await run(told({ ...end, eleResult: [sent], dzcResult: [failed] }))).toMatchObject({ toast: '同步完成' })
+  expect(await run(told({ ...end, eleResult: [sent, failed] }))).toMatchObject({ labels: 2, toast: '同步失败' })
 })
 
 test('a failed task and a refused start are told as such', async () => {

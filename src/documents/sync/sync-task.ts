@@ -110,13 +110,19 @@ export class SyncTask extends Behaviour {
     if (!this.running) return
     this.running = false
     const { tag, scale } = this.chosen
-    const isPartial = (tag && this.labelState === -1) || (scale && this.scaleState === -1)
-    if (end && (end.code ?? 0) >= 0 && !isPartial) {
+    const hasFailed =
+      (tag && this.failed(this.labelState, this.labels)) || (scale && this.failed(this.scaleState, this.scales))
+    if (end && (end.code ?? 0) >= 0 && !hasFailed) {
       toastSuccess('同步完成')
       return
     }
     if (!end) this.labelState = this.scaleState = -1
     toastFailure((!taskId && reply?.message) || '同步失败')
+  }
+
+  /** Whether goods still cost what they did on one of these devices. What came with the document tells of earlier sendings. */
+  private failed(state: DeviceState, devices: readonly { status?: number }[]): boolean {
+    return state === -1 || (this.told > 0 && devices.some(({ status }) => toNumber(status) === 2))
   }
 
   /** Follows the sending no longer; the server goes on by itself. */
