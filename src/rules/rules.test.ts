@@ -28,6 +28,9 @@ describe('price and amount agree when a line is confirmed', () => {
 test('a code finds the goods that bears it before one whose code merely contains it', () => {
   const rows: GoodsLine[] = [{ no: '1', code: '69012345' }, { no: '2', code: '111,6901' }, { no: '6901234' }]
   expect(['6901', '6901234', '0123', '7'].map(code => bestMatch(rows, code))).toEqual([1, 2, 0, -1])
+  // phones write small letters
+  const shelved: GoodsLine[] = [{}, { no: 'A10' }, { code: '7,A1' }]
+  expect(['a1', 'a', 'b'].map(code => bestMatch(shelved, code))).toEqual([2, 1, -1])
 })
 
 test('sums do not drift: 10,000 lines of 3 at 0.1', () => {

@@ -2,6 +2,7 @@ import { byContent, byStatus, type Parameters } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { money, wholePrice } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
+import { hasText } from '@/rules/best-match'
 import { definePicker, inState, named } from './picker'
 import type { BatchRow, EmployeeRow, LocationRow, NamedRow, OrganisationRow, SupplierRow, WarehouseRow } from './rows'
 import { defineTickPicker } from './tick-picker'
@@ -107,7 +108,7 @@ export const SelectWarehouse = definePicker(
     url: 'base/warehouses',
     query: keyword => ({ ...searchForm, keyword }),
     fixed: warehouseList,
-    filter: (row: WarehouseRow, keyword) => Boolean(row.no) && row.name.includes(keyword),
+    filter: (row: WarehouseRow, keyword) => Boolean(row.no) && hasText(row.name, keyword),
     refuses: refusesDisabled(errorState),
     text: (row: WarehouseRow, index) => ({
       head: numbered(index, row.no, row.name) + (locationMarks[String(row.locationManage)] ?? ''),
@@ -252,8 +253,7 @@ export const SelectBatch = definePicker(
     whole: true,
     query: () => ({ goodsId, merchantId, warehouseId, ...searchable }),
     filter: (row: BatchRow, keyword) =>
-      Boolean(row.batchNo) &&
-      [row.batchNo, row.voucherNo, row.supplierName].some(text => String(text ?? '').includes(keyword)),
+      Boolean(row.batchNo) && [row.batchNo, row.voucherNo, row.supplierName].some(text => hasText(text, keyword)),
     text: (row: BatchRow) => ({
       head: `批次号：${row.batchNo}`,
       notes: [

@@ -11,7 +11,7 @@ beforeEach(() => {
   get.mockReset()
   get.mockImplementation(async (_path, { code } = {}) => ({
     success: true,
-    content: { content: rows.filter(row => row.no.includes(String(code))) as never[] },
+    content: { content: rows.filter(row => row.no.includes(String(code).toUpperCase())) as never[] },
   }))
 })
 
@@ -19,13 +19,13 @@ const one: LocationSide[] = [{ label: '', warehouseId: 'w', title: '' }]
 const line: GoodsLine = { goodsId: 'g', count: 2 }
 const placed: GoodsLine = { ...line, locationId: 'l2', locationName: 'B-2架', locationNo: 'B-2' }
 
-test('a typed code is looked up, and the location that it names exactly is taken', async () => {
+test.each(['A-1', 'a-1'])('a typed %s is looked up, and the location that it names exactly is taken', async code => {
   const form = new LocationForm(placed, one)
-  form.entries[0]!.text = 'A-1'
+  form.entries[0]!.text = code
   expect(await form.submit()).toEqual({ ...line, locationId: 'l1', locationName: 'A-1架', locationNo: 'A-1' })
   expect(placed.locationId).toBe('l2')
   // where places are fixed, each goods has its own
-  expect(get.mock.lastCall?.[1]).toMatchObject({ code: 'A-1', warehouseId: 'w', goodsId: 'g' })
+  expect(get.mock.lastCall?.[1]).toMatchObject({ code, warehouseId: 'w', goodsId: 'g' })
 })
 
 test('a line that has its location comes back unchanged without a request', async () => {

@@ -2,6 +2,7 @@ import { Behaviour } from '@/common/behaviour'
 import { $http, bySuccess, contentOf, isDone, type PagedContent, reading, tellFailure } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { toast, toastFailure } from '@/platform/overlay'
+import { isText } from '@/rules/best-match'
 import { locationField } from '@/rules/locations'
 
 interface StorageLocation {
@@ -63,7 +64,7 @@ export class LocationForm extends Behaviour {
     }
     const reply = await reading('加载中', () => bySuccess($http.get<PagedContent<StorageLocation>>(address, query)))
     const rows = contentOf(reply)?.content ?? []
-    const found = rows.find(row => row.no === code || row.name === code) ?? rows[0]
+    const found = rows.find(row => isText(row.no, code) || isText(row.name, code)) ?? rows[0]
     if (!isDone(reply)) tellFailure(reply, '查询失败')
     else if (!found) toastFailure(`未查询到库位：${code}`)
     else this.choose(entry, found)

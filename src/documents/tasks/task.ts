@@ -1,6 +1,7 @@
 import { toNumber } from '@/common/number-format'
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { Note } from '@/documents/goods/line-popup'
+import { hasText } from '@/rules/best-match'
 
 /**
  * The screen of a task: rows that are worked off one by one. A function writes a behaviour that has the members of `Task`
@@ -136,13 +137,6 @@ export function containing<Row extends object>(
   text: string,
   ...fields: readonly (keyof Row)[]
 ): readonly Row[] {
-  const sought = text.trim().toLowerCase()
-  if (!sought) return rows
-  return rows.filter(row =>
-    fields.some(field =>
-      String(row[field] ?? '')
-        .toLowerCase()
-        .includes(sought),
-    ),
-  )
+  const sought = text.trim()
+  return sought ? rows.filter(row => fields.some(field => hasText(row[field], sought))) : rows
 }

@@ -6,7 +6,7 @@ import { readAgain } from '@/documents/tasks/handling'
 import type { Head, StateButton } from '@/documents/tasks/task'
 import { ask } from '@/platform/dialogs'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { isNamed } from '@/rules/best-match'
+import { isNamed, isText } from '@/rules/best-match'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -116,8 +116,7 @@ export class GoodsCodes {
 
   /** Where the lines of a code are: each is another record once it has been changed. */
   private places(code: string): number[] {
-    const names = (line: GoodsLine) =>
-      line.spell?.toLowerCase() === code.toLowerCase() || line.spuNo === code || isNamed(line, code)
+    const names = (line: GoodsLine) => [line.spell, line.spuNo].some(own => isText(own, code)) || isNamed(line, code)
     return this.coded.lines().flatMap((line, at) => (names(line) ? [at] : []))
   }
 
