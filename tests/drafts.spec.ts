@@ -33,7 +33,9 @@ test('lines outlive a closed app and an ended session, and go with the save', as
   await expect(document.button('继续')).toBeHidden()
 })
 
-test('an uploaded picture outlives an app that ends while the list of attachments is open', async ({ page }) => {
+test('a large picture is made smaller, and outlives an app that ends while the list of attachments is open', async ({
+  page,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('其他入库')
@@ -43,9 +45,9 @@ test('an uploaded picture outlives an app that ends while the list of attachment
   const chooser = await choosing
   // the album must be open to it, too
   expect(await chooser.element().evaluate(input => (input as Element).hasAttribute('capture'))).toBe(false)
-  await chooser.setFiles({ name: 'note.png', mimeType: 'image/png', buffer: Buffer.alloc(2000) })
-  await expect(document.sheet('附件列表')).toContainText('note.png')
-  await untilKept(page, /note\.png/)
+  await chooser.setFiles({ name: 'note.bmp', mimeType: 'image/bmp', buffer: bitmap(1500, 1200) })
+  await expect(document.sheet('附件列表')).toContainText('note.jpg')
+  await untilKept(page, /note\.jpg/)
 
   await signIn(page)
   await document.button('其他入库').last().click()
@@ -105,3 +107,12 @@ test('another user signs in beside: the first window starts anew, and his lines 
   await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
   await expect(document.button('继续')).toBeVisible()
 })
+
+/** A black picture with three bytes for each of its points. */
+function bitmap(width: number, height: number): Buffer {
+  const picture = Buffer.alloc(54 + 3 * width * height)
+  picture.write('BM')
+  const head = { 2: picture.length, 10: 54, 14: 40, 18: width, 22: height, 26: 1 + (24 << 16) }
+  for (const [at, value] of Object.entries(head)) picture.writeInt32LE(value, Number(at))
+  return picture
+}

@@ -26,9 +26,9 @@ export const pictures = {
   async choose(): Promise<File | undefined> {
     return (await pick())[0]
   },
-  /** Lets the user choose some pictures of the album. */
-  async chooseSeveral(most: number): Promise<File[]> {
-    return (await pick({ multiple: true })).slice(0, most)
+  /** Lets the user choose some pictures of the album: more than `most` where nothing holds him to that. */
+  async chooseSeveral(_most: number): Promise<File[]> {
+    return pick({ multiple: true })
   },
   async take(): Promise<File | undefined> {
     return (await pick({ capture: 'environment' }))[0]

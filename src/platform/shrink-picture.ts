@@ -1,5 +1,7 @@
-/** The longer side of a picture that is made smaller, until it is small enough. */
-const sides = [1600, 1200, 800, 480]
+import { masked } from './overlay'
+
+/** The longer side of a picture that is made smaller, until it is small enough: at first a delivery note can still be read. */
+const sides = [2560, 1600, 1200, 800, 480]
 
 const draw = (image: HTMLImageElement, side: number): Promise<Blob | null> => {
   const canvas = document.createElement('canvas')
@@ -17,7 +19,10 @@ const draw = (image: HTMLImageElement, side: number): Promise<Blob | null> => {
 
 /** Makes a picture smaller until it has at most so many bytes. What is no picture, or stays too large, comes back as it was. */
 export async function shrinkPicture(picture: File, most: number): Promise<File> {
-  if (picture.size <= most) return picture
+  return picture.size <= most ? picture : masked('加载中', () => shrunk(picture, most))
+}
+
+async function shrunk(picture: File, most: number): Promise<File> {
   const address = URL.createObjectURL(picture)
   try {
     const image = new Image()

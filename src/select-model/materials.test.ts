@@ -21,6 +21,11 @@ test('pictures that arrive are filed; one that was lost or refused stays to be s
   vi.mocked(pictures.chooseSeveral).mockResolvedValue([picture('full.png', 2 ** 20)])
   await upload.chooseImg('album')
   expect(upload.selImgs).toHaveLength(2)
+  // some albums let the user choose as many as he likes
+  const many = new MaterialUpload()
+  vi.mocked(pictures.chooseSeveral).mockResolvedValue([...'1234567'].map(name => picture(name)))
+  await many.chooseImg('album')
+  expect([overlay.toast, many.selImgs.length]).toEqual(['每次不得超过5张', 5])
 
   await desk.order('on', { method: 'POST', path: 'fileupload', drop: true })
   // a second tap starts no second run

@@ -94,9 +94,13 @@ export class MaterialUpload extends Behaviour {
       : pictures.take().then(one => (one ? [one] : []))
     ).catch(error => toastFailure(failureText(error, '选择图片失败'), 3000))
     if (!chosen?.length) return
-    const files = await masked('加载中', () => Promise.all(chosen.map(file => shrinkPicture(file, MOST_BYTES))))
+    const files = await Promise.all(chosen.slice(0, MOST).map(file => shrinkPicture(file, MOST_BYTES)))
     const taken = files.filter(({ size }) => size <= MOST_BYTES)
-    if (taken.length < files.length) toastFailure('上传图片大小不能大于1MB', 3000)
+    const refusals = [
+      ...(chosen.length > MOST ? [`每次不得超过${MOST}张`] : []),
+      ...(taken.length < files.length ? ['上传图片大小不能大于1MB'] : []),
+    ]
+    if (refusals.length > 0) toastFailure(refusals.join('，'), 3000)
     if (taken.length === 0) return
     this.forget()
     this.selImgs = taken.map(file => ({ file, address: URL.createObjectURL(file) }))

@@ -1,6 +1,6 @@
 import { $http, bySuccess, contentOf, sending } from '@/common/http'
 import { failureText } from '@/platform/not-here'
-import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
+import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { choosePicture } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'
 
@@ -17,7 +17,7 @@ export async function uploadPicture<T>(path: string, most: number): Promise<T | 
     toastFailure(failure, 3000)
     return undefined
   }
-  const picture = await masked('加载中', () => shrinkPicture(chosen, most))
+  const picture = await shrinkPicture(chosen, most)
   if (picture.size > most) {
     toastFailure('上传图片大小不能大于500KB', 3000)
     return undefined

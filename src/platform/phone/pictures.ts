@@ -55,7 +55,8 @@ export const phonePictures: typeof pictures = {
   take: () => photo(CameraSource.Camera),
   async chooseSeveral(limit) {
     const chosen = await unlessCancelled(() => Camera.pickImages({ ...size, limit }))
-    return Promise.all((chosen?.photos ?? []).slice(0, limit).map(read))
+    // older Androids know no limit: one more says that there were too many, and the others needn't be read
+    return Promise.all((chosen?.photos ?? []).slice(0, limit + 1).map(read))
   },
 
   async save(address, name) {
