@@ -1,4 +1,4 @@
-import { countFormat, money, priceFormat } from '@/common/number-format'
+import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import {
@@ -60,8 +60,9 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   protected override get fetched() {
     return { ...goodsToBuy, showType: 1, source: this.source }
   }
-  override priced() {
-    return {}
+  /** A 0 in the catalogue is no price that anybody has agreed on. */
+  override priced({ outPrice, inPrice }: GoodsLine) {
+    return { outPrice: toNumber(outPrice) || undefined, inPrice: toNumber(inPrice) || undefined }
   }
 
   override get noteLines() {

@@ -2,11 +2,12 @@ import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { amountOf, isSet } from '@/rules/amounts'
+import { amountOf, isMissing } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
+import type HighReturnLowAdvanceOrder from './add'
 
 /** One quantity at two prices: what the supplier pays for the goods, and what he takes for them. */
-export class HighReturnLowAdvanceLine extends PricedPopup {
+export class HighReturnLowAdvanceLine extends PricedPopup<HighReturnLowAdvanceOrder> {
   readonly title = '设定退货数量'
   override readonly smallUnit = 'totalCount'
   override readonly needsDate = true
@@ -32,11 +33,10 @@ export class HighReturnLowAdvanceLine extends PricedPopup {
 
   override start() {
     const line = this.goodMsg
-    if (this.isNew) line.salePrice2 = line.salePrice
+    if (this.isNew) Object.assign(line, this.page.priced(line), { salePrice2: line.salePrice })
     for (const [, price, amount] of this.costs) {
       // a saved price of 0 is one
-      const missing = !isSet(line[price]) && (this.isNew || line[price] !== 0)
-      if (missing) line[price] = priceByBasis(line, priceBasis(this.page.settingForm))
+      if (isMissing(line[price])) line[price] = priceByBasis(line, priceBasis(this.page.settingForm))
       if (toNumber(line.count)) line[amount] ??= amountOf(line.count, line[price])
     }
   }
