@@ -117,8 +117,8 @@ export function takeSupplier(
 }
 
 /**
- * The document's supplier. Choosing one clears the lines after a question, unless `keepsLines` says otherwise. Another one
- * ends their tie to the documents that they came from, unless it `keepsSource`.
+ * The document's supplier, who brings his terms. Another one clears the lines after a question, unless `keepsLines` says
+ * otherwise, and ends their tie to the documents that they came from, unless it `keepsSource`.
  */
 export function supplier({
   ask = '切换供应商会清空单据明细，是否确认切换?',
@@ -132,7 +132,7 @@ export function supplier({
   /** The types that are offered; an empty text offers them all. */
   types?: string
   errorState?: string
-  keepsLines?: (row: SupplierRow) => boolean
+  keepsLines?: () => boolean
   keepsSource?: boolean
 } = {}): HeaderRow {
   return {
@@ -142,10 +142,10 @@ export function supplier({
     async pick(page) {
       const row = await open(SelectSupplier, { types, errorState })
       if (!row) return undefined
-      const { header, settings } = takeSupplier(row, terms)
-      const freed = !sameId(row.id, page.form.supplierId) && !keepsSource
-      const taken = { header: { ...(freed && emptied(...page.sourceFields)), ...header }, settings }
-      return keepsLines(row) ? taken : { ...taken, ask: page.tableData.length > 0 && ask, lines: [] }
+      const taken = takeSupplier(row, terms)
+      if (sameId(row.id, page.form.supplierId)) return taken
+      if (!keepsLines()) return { ...taken, ask: page.tableData.length > 0 && ask, lines: [] }
+      return keepsSource ? taken : { ...taken, header: { ...page.withoutSources(), ...taken.header } }
     },
   }
 }

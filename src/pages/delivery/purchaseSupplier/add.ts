@@ -1,4 +1,3 @@
-import { sameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import {
@@ -94,7 +93,6 @@ export default class SupplierOrder extends SupplierDocumentEdit {
       pays: 'never',
       expires: true,
       types: '',
-      keepsLines: row => sameId(row.id, this.form.supplierId),
     }),
     handler(),
     pricedBy,

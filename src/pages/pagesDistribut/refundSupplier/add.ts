@@ -1,4 +1,3 @@
-import { sameId } from '@/common/ids'
 import { countFormat } from '@/common/number-format'
 import { keyOf, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
@@ -63,7 +62,7 @@ export default class RefundSupplier extends SuppliedEdit {
       basis: 'storeOutPrice',
       ask: '切换供应商会清空单据明细，是否确认切换？',
       keepsSource: true,
-      keepsLines: row => !this.settingForm.storeoutLockSupplierGoods || sameId(row.id, this.form.supplierId),
+      keepsLines: () => !this.settingForm.storeoutLockSupplierGoods,
     }),
     organisation('退货机构', {
       party: storeOf('退货机构'),

@@ -1,4 +1,3 @@
-import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { Agreement } from '@/documents/editor/agreement'
@@ -39,7 +38,7 @@ export default class StockOutOrder extends PurchaseEdit {
     supplier({
       basis: 'storeOutPrice',
       ask: '切换供应商会清空单据明细，是否确认切换？',
-      keepsLines: row => !this.locked || sameId(row.id, this.form.supplierId),
+      keepsLines: () => !this.locked,
     }),
     date('退货日期', 'orderTime', { must: true }),
     date('退款日期', 'paymentTime', { must: true }),
