@@ -35,13 +35,13 @@ const things = new Map<Component, (given: Dialog['props']) => unknown>([
 
 /** Chooses a row's value; answers which pickers have opened and what was asked. */
 async function choose(page: DocumentEditMixin, row: HeaderRow) {
-  const [opened, asked]: [Component[], unknown[]] = [[], []]
+  const [opened, asked]: [Dialog[], unknown[]] = [[], []]
   const stop = watch(
     () => dialogs.at(-1),
     async top => {
       if (!top) return
       if (top.component === QuestionDialog) asked.push(top.props.text)
-      else opened.push(top.component)
+      else opened.push(top)
       top.end(top.component === QuestionDialog || (await things.get(top.component)?.(top.props)))
     },
     { flush: 'sync' },
@@ -60,14 +60,18 @@ test('in all editors, who chooses the same once more is asked nothing, and loses
     for (const row of page.headerRows) {
       page.tableData = []
       const { opened } = await choose(page, row)
-      const [picker] = opened.filter(component => things.has(component))
+      const picker = opened.find(({ component }) => things.has(component))
       if (!picker) continue
-      tried.add(picker)
+      tried.add(picker.component)
       if (page.tableData.length === 0) page.tableData = [{ goodsItemId: '1041', name: '饼干', count: 1, price: 1 }]
       const state = () => [page.tableData, page.sourceFields.map(field => page.form[field])]
       const before = state()
-      expect((await choose(page, row)).asked, `${folder}: ${row.label}`).toEqual([])
+      const again = await choose(page, row)
+      expect(again.asked, `${folder}: ${row.label}`).toEqual([])
       expect(state(), `${folder}: ${row.label}`).toEqual(before)
+      // where no tap ends the picker, earlier choices are ticked
+      const ticks = again.opened.filter(({ component, props }) => component === SelectDocuments && !props.atOnce)
+      for (const { props } of ticks) expect(props.chosen, `${folder}: ${row.label}, ticked`).toBeDefined()
     }
   }
   expect(tried.size).toBe(things.size)

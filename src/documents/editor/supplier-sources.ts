@@ -1,11 +1,12 @@
 import { byContent, bySuccess, read } from '@/common/http'
+import { isId } from '@/common/ids'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { readWarehouse } from '@/documents/goods/warehouses'
 import { DELIVERED, exactPrice } from '@/rules/amounts'
 import type { SupplierRow } from '@/select-model'
 import type { Change } from './document-edit'
 import { type SupplierTerms, takeSupplier } from './header-rows'
-import { readSource, sourcesText } from './source-documents'
+import { readSource, sourceOf, sourcesText } from './source-documents'
 
 type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | 'centreName' | 'batchOutWay'> &
   Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof Place>
@@ -36,7 +37,7 @@ async function brought(
   const [supplier, warehouse, lines] = await Promise.all([sourceSupplier(source, terms), readWarehouse(source), goods])
   if (!warehouse || !lines) return undefined
   const { merchantId, merchantName, centreId, centreName } = source
-  const centre = centreId && { centreId, centreName }
+  const centre = isId(centreId) && { centreId, centreName }
   const header = { merchantId, merchantName, ...centre, ...warehouse, ...supplier.header, ...names }
   return { header, settings: supplier.settings, lines }
 }
@@ -66,6 +67,10 @@ export function fromOrders(
   )
   return brought(first as Source, terms, lines, { orderInfos: sourcesText(orders), orderId: '', orderNo: '' })
 }
+
+/** The receipt whose goods go back. */
+export const receiptOf = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
+  sourceOf(storeInVoucherId, storeInVoucherNo)
 
 /** The goods of a receipt, to be returned; `received` adds what a family needs of a line. */
 export async function fromReceipt(

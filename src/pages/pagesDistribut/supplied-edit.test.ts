@@ -208,6 +208,11 @@ test('a return begins with what was received, and takes from a batch no more tha
   expect(overlay.toast).toMatch(/^商品\[.*\],未选择批次号$/)
 
   const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
+  // not knowing how many there are isn't knowing of none
+  expect(popup.figures.slice(0, 2).map(({ label, show }) => [label, show(undefined)])).toEqual([
+    ['库存数量', '--'],
+    ['库存数量(小单位)', '--'],
+  ])
   await typeInto(popup, 'count', '6', 'enter')
   expect(overlay.toast).toBe('请选择批次号')
   const picked = popup.choose(popup.choices().find(choice => choice.pick)!)

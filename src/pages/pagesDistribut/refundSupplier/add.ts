@@ -1,18 +1,15 @@
 import { countFormat } from '@/common/number-format'
-import { keyOf, type LineOperation, type VoucherHeader } from '@/common/voucher'
+import { keyOf, type LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachments, batchOut, date, handler, remark, supplier } from '@/documents/editor/header-rows'
 import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
-import { sourceOf, sources } from '@/documents/editor/source-documents'
-import { fromReceipt } from '@/documents/editor/supplier-sources'
+import { sources } from '@/documents/editor/source-documents'
+import { fromReceipt, receiptOf } from '@/documents/editor/supplier-sources'
 import { Batches } from '@/documents/goods/batches'
 import { quantity } from '@/documents/goods/line-popup'
 import { field } from '@/lists/card-rows'
-import { fromSmallUnits, smallUnits } from '@/rules/amounts'
+import { ifKnown, smallUnits, stockInUnits } from '@/rules/amounts'
 import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
-
-const receiptOf = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
-  sourceOf(storeInVoucherId, storeInVoucherNo)
 
 /**
  * The receipt whose goods go back: it brings centre, store, warehouse, supplier and goods, but no gifts, for which the popup
@@ -109,10 +106,10 @@ class RefundSupplierLine extends SuppliedLine {
   override readonly emptyIsNone = false
 
   fields() {
-    const inUnits = (stock: unknown) => countFormat(fromSmallUnits(stock, this.goodMsg.ratio))
+    const inStock = (count: unknown) => stockInUnits(count, this.goodMsg.ratio, countFormat)
     return [
-      quantity('库存数量', 'stockCount', { typed: false, show: inUnits }),
-      quantity('库存数量(小单位)', 'stockCount', { typed: false }),
+      quantity('库存数量', 'stockCount', { typed: false, show: inStock }),
+      quantity('库存数量(小单位)', 'stockCount', { typed: false, show: count => ifKnown(count, countFormat) }),
       quantity('退货数量'),
       ...this.prices,
     ]

@@ -257,15 +257,16 @@ describe('against purchase orders', () => {
     expect(page.tableData).toMatchObject([{ count: '10' }, { count: '5' }])
   })
 
-  test('a warehouse that was renamed since sends its way out as a key', async () => {
+  test('a warehouse that was renamed since sends its way out as a key, and a centre of 0 is none', async () => {
     const page = await receipt()
     const { id, no } = await order([{ goodsItemId: '1041', count: 10, price: 4 }])
     const picked = page.selectDkRow(page.headerRows[0]!)
     const warehouseBatchOutWay = { key: 'BO', text: '按指定批次自由选择' }
     const place = { merchantId: '111', warehouseId: '1113', warehouseName: '旧名', warehouseBatchOutWay }
-    await answer(SelectDocuments, [{ id, no, supplierId: '2003', ...place }])
+    await answer(SelectDocuments, [{ id, no, supplierId: '2003', centreId: '0', ...place }])
     await picked
     expect(page.form).toMatchObject({ warehouseId: '1113', warehouseBatchOutWay: 'BO' })
+    expect(page.pickerScope()).not.toHaveProperty('centreId')
   })
 
   test('all that was ordered costs what the order says, whose price is only a rounded one', async () => {

@@ -1,6 +1,6 @@
 import type { GoodsLine } from '@/common/voucher'
-import { pickSources, sourceOf, sources } from '@/documents/editor/source-documents'
-import { fromReceipt } from '@/documents/editor/supplier-sources'
+import { pickSources, sources } from '@/documents/editor/source-documents'
+import { fromReceipt, receiptOf } from '@/documents/editor/supplier-sources'
 import { countAndAmount, day } from '@/lists/card-rows'
 
 /** What goes back is one quantity, as the screen tells it: gifts, and what came in small units, are the receipt's own. */
@@ -10,7 +10,7 @@ const returned = ({ count }: GoodsLine) => ({ saleCount: count, giftCount: 0, to
 export const stockIn = sources({
   label: '入库单',
   field: 'storeInVoucherNo',
-  chosen: ({ storeInVoucherId, storeInVoucherNo }) => sourceOf(storeInVoucherId, storeInVoucherNo),
+  chosen: receiptOf,
   choose: ({ form }) =>
     pickSources(form, {
       voucherType: 'SL_STORE_IN',
@@ -18,6 +18,7 @@ export const stockIn = sources({
       word: '入库',
       organisation: 'org',
       rows: [day('入库日期'), countAndAmount()],
+      chosen: receiptOf(form),
       none: '请选择入库单据',
     }),
   take: ([receipt]) => fromReceipt(receipt, 'SL_STORE_IN', { pays: 'nextMonth' }, returned),

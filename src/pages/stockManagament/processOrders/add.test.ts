@@ -73,6 +73,9 @@ test('a scanned material is taken from the organisation that makes the goods', a
   const page = await filled()
   await page.apply({ header: { merchantId: '112', warehouseId: '1121' } })
   page.goAdd()
+  // some servers say with a 0 that a goods names no warehouse
+  const content = [{ goodsItemId: '1053', warehouseId: '0' }]
+  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
   const scanned = page.scanGoods('2110129000008')
   const { popup } = (await shown(ControlGood)).props as unknown as { popup: MaterialLine }
   expect(popup.goodMsg.warehouseId).toBe('1121')

@@ -1,5 +1,5 @@
 import { reading } from '@/common/http'
-import { idKey, sameId } from '@/common/ids'
+import { idKey, isId, sameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -104,7 +104,7 @@ export default class GoodsProcess extends DocumentEditMixin {
   private async readPlaces(lines: readonly GoodsLine[]): Promise<boolean> {
     const { merchantId, warehouseId: own } = this.form
     for (const { warehouseId, warehouseName } of lines) {
-      if (!warehouseId || sameId(warehouseId, own) || this.places.has(idKey(warehouseId))) continue
+      if (!isId(warehouseId) || sameId(warehouseId, own) || this.places.has(idKey(warehouseId))) continue
       const place = await reading('加载中', () => readWarehouse({ merchantId, warehouseId, warehouseName }))
       if (!place) return false
       this.places.set(idKey(warehouseId), place)
@@ -130,7 +130,7 @@ export default class GoodsProcess extends DocumentEditMixin {
   /** A goods that names no warehouse was found in the finished goods'. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { warehouseId, warehouseName } = this.form
-    return item.warehouseId ? item : { ...item, warehouseId, warehouseName }
+    return isId(item.warehouseId) ? item : { ...item, warehouseId, warehouseName }
   }
 
   override get noteLines() {
