@@ -1,6 +1,6 @@
 import type { Parameters } from '@/common/http'
 import { toNumber } from '@/common/number-format'
-import { type GoodsLine, keyOf } from '@/common/voucher'
+import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import { toast } from '@/platform/overlay'
 import type { OrganisationRow } from '@/select-model'
 import { DocumentEditMixin } from './document-edit'
@@ -50,6 +50,15 @@ export abstract class TermsEdit extends DocumentEditMixin {
     if (!this.isReport(goods)) return true
     if (!scanned) toast(`${goods.name},当前${this.repeatWord}已存在`)
     return scanned && (this.chosen.length > 0 || super.mayRepeat(goods))
+  }
+
+  /** Who can't change a line can read all that it says: its card has room for a part. */
+  override async operateGoods(operation: LineOperation): Promise<void> {
+    if (this.readonly && !this.task) await this.toControl(operation)
+    else await super.operateGoods(operation)
+  }
+  override async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
+    return this.readonly || super.confirmEdit(line, index)
   }
 
   // ---- lines on the screen ----

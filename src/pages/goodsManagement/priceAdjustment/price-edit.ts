@@ -278,14 +278,6 @@ export abstract class PriceAdjustment extends TermsEdit {
   control(operation: LineOperation): PricePopup {
     return new PricePopup(this, operation)
   }
-  /** Who can't change a line can read all that it says: its card has room for a part. */
-  override async operateGoods(operation: LineOperation): Promise<void> {
-    if (this.readonly && !this.task) await this.toControl(operation)
-    else await super.operateGoods(operation)
-  }
-  override async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
-    return this.readonly || super.confirmEdit(line, index)
-  }
 
   showsMargin = false
 

@@ -389,6 +389,14 @@ test('saved again unchanged, a promotion stays what it was', async () => {
   expect([overlay.toast, JSON.parse(await rulesOf(hundreds))]).toEqual(['活动保存成功', JSON.parse(before)])
 })
 
+test('who only looks at a promotion reads how many of a goods a customer gets', async () => {
+  const page = await opened('PZJZK', { id: biscuits, show: '1' })
+  const item = page.tableData[0]!
+  void page.operateGoods({ item, type: 'edit', index: 0 })
+  const popup = (await shown(ControlGood)).props.popup as LinePopup
+  expect(popup.figures.map(({ label, typed }) => [label, typed])).toContainEqual(['每单普通限量', false])
+})
+
 test('special prices begin at what the goods costs now, and ask for what its supplier is paid by', async () => {
   const page = await opened<SpecialPrices>('PZJTJ')
   await named(page)

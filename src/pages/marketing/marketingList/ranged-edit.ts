@@ -77,7 +77,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   }
 
   override async toControl(operation: LineOperation): Promise<void> {
-    if (!this.ofGoods || (await this.mayTake(operation.item))) await super.toControl(operation)
+    if (this.readonly || !this.ofGoods || (await this.mayTake(operation.item))) await super.toControl(operation)
   }
   /** Whether a goods becomes part of this promotion, although another one may have it already. */
   private async mayTake({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
