@@ -25,7 +25,7 @@ test('its 48 columns, whatever the goods are called', () => {
   const long = '一二三四五六七八九十甲乙丙丁戊己庚辛𠮷'
   const lines = [
     { code: '6901100000027,2,3', name: `"${long}`, count: '12.5', price: 3.2, amount: 0.1 },
-    { code: null as never, name: long + long, count: 1, giftCount: 2, price: 0.2 },
+    { code: null as never, name: long + long, count: 0.385, giftCount: 2, price: 8.125 },
     { code: '1'.repeat(46), name: long, count: 123456789012, amount: 0 },
   ]
   const bytes = receiptOf({ ...words, more: '有效日期:2026-12-31' }, form, lines)
@@ -39,9 +39,9 @@ test('its 48 columns, whatever the goods are called', () => {
   expect(texts.slice(7, 21)).toEqual([
     ...[rule, '品名/数量     赠送       单价       合计        ', rule],
     ...['[6901100000027]一二三四五六七八九十甲乙丙丁戊', '12.50         0.00       3.20       0.10', rule],
-    ...[`[]${long}一二三`, '1.00          2.00       0.20       0.20', rule],
+    ...[`[]${long}一二三`, '0.385         2.00       8.125      3.13', rule],
     ...[`[${'1'.repeat(46)}]`, '123456789012.000.00       0.00       0.00', rule],
-    ...['合计金额:0.30', rule],
+    ...['合计金额:3.23', rule],
   ])
   expect(texts[21]).toBe('业务员:陈文静')
   expect(texts[22]).toBe('制单人:林晓燕')

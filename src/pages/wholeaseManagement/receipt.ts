@@ -1,5 +1,5 @@
 import { DateHelper } from '@/common/date-helper'
-import { money } from '@/common/number-format'
+import { money, whole } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { moved } from '@/platform/overlay'
 import { print_FeedLine, printable, setString, Uint8ArraysToUint8Array } from '@/printing/print'
@@ -29,7 +29,7 @@ function goodsLines(line: GoodsLine): string[] {
   const worth = money(lineAmount(line))
   const [first = ''] = printable(code).split(',')
   const room = Math.floor((WIDTH - first.length - 2) / 2) - 1
-  const figures = [money(count).padEnd(14), money(giftCount).padEnd(11), money(price).padEnd(11), worth]
+  const figures = [whole(count).padEnd(14), whole(giftCount).padEnd(11), whole(price).padEnd(11), worth]
   return [`[${first}]${[...printable(name)].slice(0, Math.max(0, room)).join('')}`, figures.join(''), RULE]
 }
 
