@@ -122,15 +122,13 @@ test("all of a supplier's goods come without prices; a line gets them when it is
   expect(Number(page.tableData[0]?.outAmount)).toBeCloseTo(2 * Number(page.tableData[0]?.outPrice), 2)
 })
 
-test('goods go back for nothing only where somebody has said so: a 0 in the catalogue is no price', async () => {
+test('so do those that the catalogue gives a price of 0: goods go back for nothing only where somebody has said so', async () => {
   const goods = { ...biscuits, purchasePrice: 5, outPrice: 0, inPrice: '0.0000' }
   const page = await filled()
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: [goods] } } })
   await page.addTestData()
   await enterLine(page, page.tableData[0]!, { count: '2' })
-  await enterLine(page, goods, { count: '2' })
-  const each = { outPrice: 5, outAmount: '10.00', inPrice: 5, inAmount: '10.00' }
-  expect(page.tableData).toMatchObject([each, each])
+  expect(page.tableData).toMatchObject([{ outPrice: 5, outAmount: '10.00', inPrice: 5, inAmount: '10.00' }])
 })
 
 test('once a task has approved the document, its prices may become the usual ones', async () => {

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
+import { GoodsEntry } from '@/documents/editor/goods-entry'
+import { enterLine, openEditor, useDesk } from '@/testing/desk'
+
+useDesk()
+
+const editors = Object.keys(import.meta.glob('../../pages/**/add.ts'))
+/** What the catalogue may tell of a goods, each price another one. */
+const prices: GoodsLine = {
+  ...{ price: 2, purchasePrice: 3, newPurchasePrice: 4, stockCost: 5, cost: 6, deliveryPrice: 7, salePrice: 8 },
+  ...{ outPrice: 9, inPrice: 10 },
+}
+const given = ['price', 'outPrice', 'inPrice', 'deliveryPrice', 'amount', 'outAmount', 'inAmount'] as const
+
+test('in all functions, a price of 0 in the catalogue says as much as none', async () => {
+  for (const path of editors) {
+    const folder = path.split('/').slice(3, -1).join('/')
+    const page = await openEditor(folder)
+    if (!(page instanceof GoodsEntry)) continue
+    await page.init()
+    Object.assign(page.settingForm, { supPriceSetting: 'STOCK_COST' })
+    const entered = async (told: GoodsLine) => {
+      const goods = { ...prices, goodsItemId: '1', name: '饼干', ratio: 1, activityPrice: -1, ...told }
+      const { line } = await enterLine(page, goods, { count: '2' })
+      return given.map(figure => Number(line[figure] ?? 0))
+    }
+    for (const field of Object.keys(prices)) {
+      const none = await entered({ [field]: null })
+      for (const zero of [0, '0.0000'])
+        expect(await entered({ [field]: zero }), `${folder}: ${field} ${zero}`).toEqual(none)
+    }
+  }
+}, 60_000)
