@@ -311,6 +311,8 @@ export interface GoodsLine
   centreCount?: Numeric
   /** How many of the goods the store has. */
   merchantStockCount?: Numeric
+  /** What the centre has of a goods that was looked up, in small units. */
+  centreStockCount?: Numeric
   /** By how many hundredths the delivery price lies above the centre's own. */
   markupRate?: Numeric
 

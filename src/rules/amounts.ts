@@ -72,6 +72,9 @@ export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = PAID): num
   return (isKnown && toNumber(came[amount])) || $calculate.cheng(line[count], each)
 }
 
+/** What a line costs as it came: where nobody has entered an amount, a server may tell 0. */
+export const toldAmount = (line: GoodsLine, cost: Cost = PAID): number => rounded(costOf(line, line, cost), 2)
+
 /** A quantity in the goods' small unit; without a ratio it is that already. */
 export const smallUnits = (count: unknown, ratio: unknown): string =>
   $calculate.cheng(count, toNumber(ratio) || 1).toFixed(4)

@@ -1,6 +1,6 @@
 import { byContent, type PagedContent, read } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { type DocumentRow, keyOf, type Place } from '@/common/voucher'
+import { type DocumentRow, type GoodsLine, keyOf, type Place } from '@/common/voucher'
 import type { WarehouseRow } from '@/select-model'
 
 /** What a warehouse row brings into a header, or into a line that has a warehouse of its own. */
@@ -24,3 +24,10 @@ export async function readWarehouse(
   const warehouseBatchOutWay = keyOf(source.warehouseBatchOutWay ?? source.batchOutWay)
   return found && { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
 }
+
+/** A goods that was looked up for a centre and a store has the store's stock where a line has the centre's. */
+export const withBothStocks = (goods: GoodsLine): GoodsLine => ({
+  ...goods,
+  merchantStockCount: goods.stockCount,
+  stockCount: goods.centreStockCount,
+})

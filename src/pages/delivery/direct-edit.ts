@@ -1,18 +1,11 @@
 import { byStatus, type Parameters, read, reading } from '@/common/http'
-import type { Numeric } from '@/common/number-format'
 import { type GoodsLine, keyOf, type LineOperation, type LocationSide, type VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
+import { withBothStocks } from '@/documents/goods/warehouses'
 import { exceedsStock, lineAmount, sameFigure, stockInUnits } from '@/rules/amounts'
-
-declare module '@/common/voucher' {
-  interface GoodsLine {
-    /** What the centre has of a goods that was looked up, in small units. */
-    centreStockCount?: Numeric
-  }
-}
 
 type Fields = readonly (keyof VoucherHeader)[]
 
@@ -114,9 +107,8 @@ export abstract class DirectEdit extends DocumentEditMixin {
     return { goodsType: 'distribut' }
   }
 
-  /** A goods that was looked up has the store's stock where a line has the centre's. */
   protected override controlGoodBefore({ item }: LineOperation) {
-    return { ...item, merchantStockCount: item.stockCount, stockCount: item.centreStockCount }
+    return withBothStocks(item)
   }
 
   protected override sides(): LocationSide[] {

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { SelectDocuments, SelectMerchant, SelectWarehouse } from '@/select-model'
 import { answer, enterLine, openEditor, openLine, say, type Typed, useDesk } from '@/testing/desk'
@@ -36,6 +38,30 @@ test('requests bring their parties and summed goods; one that was delivered mean
   const taken = await request('SL_REQUIRE_APPLY', { hasNoDelivery: false })
   await Promise.all([choose(page, '要货单'), answer(SelectDocuments, [taken])])
   expect([overlay.toast, page.form, page.tableData.length]).toEqual([`申请单【${taken.no}】已被处理`, before, 1])
+})
+
+test.each([0, null])('requested goods cost their price where %o is told for what nobody has entered', async amount => {
+  const content = [{ ...line, goodsId: '1013', price: 2.5, amount }]
+  await desk.order('on', { path: 'getSummaryGoods', reply: { success: true, content } })
+  const page = await ordered(await request())
+  expect(page.totals.map(({ text }) => text)).toEqual(['3.000', '7.50'])
+  await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
+  await page.saveOrder('NOAUDIT')
+  const { body } = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST')!
+  expect(body.details).toMatchObject([{ price: 2.5, amount: 7.5 }])
+})
+
+test("goods that are added tell the centre's stock as the centre's, as the requested ones do", async () => {
+  const page = await ordered(await request())
+  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, { id: '1011', name: '中心仓' })])
+  page.hasEntry = false
+  const [, { popup }] = await Promise.all([page.scanGoods('100013'), say(true).then(() => answer(ControlGood))])
+  const { stockCount, merchantStockCount } = page.tableData[0]!
+  expect(stockCount).not.toBe(merchantStockCount)
+  const { goodMsg, figures } = popup as LinePopup
+  expect(goodMsg).toMatchObject({ goodsItemId: '1053', stockCount, merchantStockCount })
+  const told = figures.find(({ key }) => key === 'stockCount')!
+  expect([told.show(3), told.show(undefined)]).toEqual(['3.00', '--'])
 })
 
 test('an order that was made elsewhere, without a handler, is given one: its goods are out of reach without', async () => {

@@ -2,7 +2,7 @@ import { bySuccess, type Parameters, read, reading } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
-import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
+import type { DocumentRow, GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
 import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { attachments, batchOut, emptied, type HeaderRow, handler, text } from '@/documents/editor/header-rows'
 import {
@@ -17,9 +17,11 @@ import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-docum
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
+import { withBothStocks } from '@/documents/goods/warehouses'
 import { field, madeBy } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
+import { ifKnown, toldAmount } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import { centreField, documentNo, storeField, warehouseField } from '@/select-model/search-fields'
 
@@ -70,6 +72,9 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   override readonly pickerType = ''
   override pickerOptions() {
     return { goodsType: 'distribut' }
+  }
+  protected override controlGoodBefore({ item }: LineOperation) {
+    return withBothStocks(item)
   }
 
   /** Goes on with a request that another list has handed over. */
@@ -131,15 +136,18 @@ async function takeRequests(
   }
 }
 
-const summed = (
+/** Who asks for goods enters no amount: they cost their price. */
+async function summed(
   { centreId, merchantId, centreWarehouseId, warehouseId }: VoucherHeader,
   requests: readonly { id: string }[],
-) =>
-  read<GoodsLine[]>(
+) {
+  const lines = await read<GoodsLine[]>(
     'voucher/branchApplyVouchers/getSummaryGoodsByRequireIds',
     { centreId, merchantId, centreWarehouseId, warehouseId, voucherIds: requests.map(({ id }) => id).join(',') },
     bySuccess,
   )
+  return lines?.map(line => ({ ...line, amount: toldAmount(line) }))
+}
 
 export const requestRow = (requests: Requests): HeaderRow =>
   sources({
@@ -230,6 +238,11 @@ const centreWarehouse: HeaderRow = {
     }
   },
 }
+
+export const centreStock = amount('配送中心库存数量', 'stockCount', {
+  kind: null,
+  show: count => ifKnown(count, money),
+})
 
 /** The popup of a delivered, or returned, line. */
 export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> extends PricedPopup<Page> {

@@ -156,11 +156,21 @@ test('all that was ordered costs what the order says', async () => {
 
 test('a return takes no gifts from its receipt, and all that came costs what that says', async () => {
   const paid = { goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700 }
-  const details = [{ goodsItemId: '1042', count: 10, giftCount: 2, totalCount: 288, ratio: 24 }, paid]
+  const unsaid = { amount: 0, deliveryPrice: 5, deliveryAmount: null }
+  const details = [
+    { goodsItemId: '1042', count: 10, giftCount: 2, totalCount: 288, ratio: 24, price: 4, ...unsaid },
+    paid,
+  ]
   const receipt = await source('SL_SUPPLIER_DELIVERY_IN', details)
   const page = await filled('refundSupplier')
   await Promise.all([choose(page, '入库单'), answer(SelectDocuments, [receipt])])
   page.form.hasBatch = false
+  expect(page.tableData[0]).toMatchObject({ amount: 40, deliveryAmount: 50 })
+  const { figures } = openLine(page, biscuit)
+  expect(figures.slice(0, 2).map(({ key, show }) => [key, show(undefined), show(24)])).toEqual([
+    ['stockCount', '--', '2.000'],
+    ['stockCount', '--', '24.000'],
+  ])
   for (const count of ['1', '480']) await enterLine(page, page.tableData[1]!, { count })
   expect(page.tableData).toMatchObject([{ count: 10, giftCount: 0, totalCount: '240.0000' }, { amount: '3700.00' }])
 })

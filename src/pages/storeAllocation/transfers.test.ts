@@ -43,8 +43,12 @@ const biscuits: GoodsLine = { goodsItemId: '1055', count: 2, price: 5 }
 const put = (voucherType: string, voucher: object = {}, details = [wafers, biscuits]) =>
   desk.order('document', { voucherType, voucher: { ...stores, state: 'AUDIT', ...voucher }, details })
 const question = '单据审核后不可编辑，确定审核此单据吗?'
+// what nobody has entered may be told as 0
 const putWish = (voucher = {}) =>
-  put(apply!, { hasNoDelivery: true, deliveryState: 'NO', deliverVoucherId: '0', ...voucher })
+  put(apply!, { hasNoDelivery: true, deliveryState: 'NO', deliverVoucherId: '0', ...voucher }, [
+    { ...wafers, amount: 0 },
+    biscuits,
+  ])
 
 async function opened<Page extends { init(): Promise<boolean> }>(folder: string, query = {}): Promise<Page> {
   const page = await openEditor<Page>(`storeAllocation/${folder}`, query)
@@ -120,7 +124,7 @@ test('an application that is handed over becomes a delivery and stays its own; o
   const sender = { outLocationManage: 2, hasBatch: true, warehouseBatchOutWay: 'BO' }
   expect(page.form).toMatchObject({ ...stores, applyVoucherNo: no, ...sender })
   expect(page.tableData).toMatchObject([
-    { count: 3, stockCount: '3.0000', applyCount: 3, applyAmount: 6, index: 0, outStockCount: 323 },
+    { count: 3, amount: 6, stockCount: '3.0000', applyCount: 3, applyAmount: 6, index: 0, outStockCount: 323 },
     { count: 2, applyCount: 2, index: 1 },
   ])
   expect(Number(page.startingPrice(page.tableData[0]!))).toBe(2)

@@ -8,7 +8,7 @@ import { amount } from '@/documents/goods/line-popup'
 import { readWarehouse } from '@/documents/goods/warehouses'
 import { ask } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
-import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
+import { centreStock, DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
 
 const requests = {
   label: '退货申请单',
@@ -82,10 +82,6 @@ class ReturnLine extends DeliveryLine {
   override readonly needsDate = true
 
   override fields() {
-    return [
-      ...super.fields(),
-      amount('退货申请数量', 'requireCount', { kind: null }),
-      amount('配送中心库存数量', 'stockCount', { kind: null }),
-    ]
+    return [...super.fields(), amount('退货申请数量', 'requireCount', { kind: null }), centreStock]
   }
 }

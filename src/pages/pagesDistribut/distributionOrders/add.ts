@@ -3,8 +3,8 @@ import type { Check } from '@/documents/editor/document-edit'
 import { untilNumbered } from '@/documents/editor/header-rows'
 import { warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
-import { amount, quantity } from '@/documents/goods/line-popup'
-import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
+import { quantity } from '@/documents/goods/line-popup'
+import { centreStock, DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
 
 const requests = {
   label: '要货单',
@@ -79,7 +79,7 @@ class DistributionLine extends DeliveryLine {
       ...super.fields(),
       quantity('要货数量', 'applyCount', { typed: false }),
       quantity('验收数量', 'confirmCount', { typed: false }),
-      amount('配送中心库存数量', 'stockCount', { kind: null }),
+      centreStock,
     ]
   }
 }

@@ -8,7 +8,7 @@ import { fromReceipt, receiptOf } from '@/documents/editor/supplier-sources'
 import { Batches } from '@/documents/goods/batches'
 import { quantity } from '@/documents/goods/line-popup'
 import { field } from '@/lists/card-rows'
-import { ifKnown, smallUnits, stockInUnits } from '@/rules/amounts'
+import { DELIVERED, ifKnown, smallUnits, stockInUnits, toldAmount } from '@/rules/amounts'
 import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
 
 /**
@@ -36,6 +36,7 @@ const receipt = sources({
       line => ({
         giftCount: 0,
         totalCount: smallUnits(line.count, line.ratio),
+        deliveryAmount: toldAmount(line, DELIVERED),
         ...(keyOf(line.goodsType) === 'CODE' && { count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }),
       }),
     ),
