@@ -2,6 +2,7 @@ import { $calculate, rounded } from '@/common/calculate'
 import type { Parameters } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { acceptedCount } from '@/documents/editor/acceptance-edit'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { shownOnly } from '@/documents/editor/header-rows'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
@@ -48,8 +49,9 @@ declare module '@/common/voucher' {
 export const acceptedFor = ({ count, price, amount }: GoodsLine, accepted: unknown) =>
   rounded($calculate.chu($calculate.cheng(accepted, amount), count) || $calculate.cheng(accepted, price), 2)
 
-/** What the receiving store pays for a line. */
-export const acceptedAmount = (line: GoodsLine) => toNumber(line.confirmAmount)
+/** What the receiving store pays for a line: its share of what was sent, where nobody has told the amount. */
+export const acceptedAmount = (line: GoodsLine) =>
+  toNumber(line.confirmAmount) || acceptedFor(line, acceptedCount(line))
 
 /** The goods that can go from one store to another. */
 export const transferable: Parameters = {

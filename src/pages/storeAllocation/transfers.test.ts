@@ -411,6 +411,18 @@ test('the sender reviews what was accepted otherwise, corrects it, and finishes 
   expect((await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })).state).toBe('3')
 })
 
+test('a review puts right what has left its batch, and says what lines cost that came without an amount', async () => {
+  const sent = { ...wafers, confirmCount: 2, outBatchId: '1', outBatchNo: 'PC1', outBatchStockCount: 0 }
+  const accepted = { ...biscuits, confirmCount: 1, confirmAmount: 0 }
+  const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK', outWarehouseId: '1123' }, [sent, accepted])
+  const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
+  expect(page.batches.has()).toBe(true)
+  expect(await enterLine(page, page.tableData[0]!, { count: '2' })).toMatchObject({ stored: true })
+  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  const { voucher, details } = await saved('reAuditSave')
+  expect([voucher, ...details]).toMatchObject([{ confirmAmount: 9 }, { confirmAmount: 4 }, { confirmAmount: 5 }])
+})
+
 test('a review whose end found no link is asked about once a colleague has changed it', async () => {
   const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK' }, [{ ...wafers, confirmCount: 2 }])
   const review = () => opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })

@@ -45,7 +45,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
         ...line,
         confirmCount,
         totalCheckCount: toNumber(line.totalCheckCount) || smallUnits(confirmCount, line.ratio),
-        confirmAmount: toNumber(line.confirmAmount) || acceptedFor(line, confirmCount),
+        confirmAmount: acceptedAmount({ ...line, confirmCount }),
       }
     })
   }

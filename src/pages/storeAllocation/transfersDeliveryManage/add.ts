@@ -197,6 +197,8 @@ class DeliveryReview extends TransferDelivery {
   override readonly searches = false
   /** They are in the other store already. */
   override readonly exceptionGoods = 'tell'
+  /** What was sent has left its batch: what that holds by now is no limit. */
+  override readonly batches = new Batches(this, { choice: 'outBatchOut' })
   override get mark() {
     return acceptanceMarks[this.form.confirmState ?? ''] ?? super.mark
   }
@@ -234,6 +236,9 @@ class DeliveryReview extends TransferDelivery {
     return isMore && exceedsStock(confirmCount, ratio, outStockCount)
       ? `商品[${name}],验收数量不能大于库存数量`
       : undefined
+  }
+  protected override sentLines() {
+    return this.tableData.map(line => ({ ...line, confirmAmount: acceptedAmount(line) }))
   }
   protected override extras() {
     const { state, orderTime } = this.form
