@@ -1,4 +1,5 @@
 import { countFormat, toNumber } from '@/common/number-format'
+import type { GoodsLine } from '@/common/voucher'
 import { type LineField, LinePopup, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
@@ -8,6 +9,7 @@ import { hasWeights, heldWeight, type PickLine, receiverName, totalsOf } from '.
 import SelectUnitList from './SelectUnitList.vue'
 
 const TOO_HEAVY = '皮重不能大于毛重，请重新填写'
+const EMPTY = '皮重不能大于等于毛重'
 
 const weight = (label: string, key: LineField, typed = true): PopupField => ({
   key,
@@ -80,6 +82,11 @@ export class PickPopup extends LinePopup<PickList> {
     const { tareWeight, grossWeight } = this.line
     return hasWeights(this.line) && toNumber(tareWeight) > toNumber(grossWeight)
   }
+  /** Crates that nobody has weighed: their goods would leave unbooked. */
+  private get isEmpty(): boolean {
+    const { unitCount, purchaseRatio } = this.line
+    return hasWeights(this.line) && toNumber(unitCount) > 0 && !toNumber(purchaseRatio)
+  }
 
   /** Gross and tare are compared once the user is done with both. */
   override bindFocus(field: PopupField): void {
@@ -89,8 +96,17 @@ export class PickPopup extends LinePopup<PickList> {
     if (left && toNumber(this.line.grossWeight) && this.tooHeavy) toast(TOO_HEAVY)
   }
 
+  /** Their weight is what is typed next. */
+  override async changeValue(text: string): Promise<GoodsLine | undefined> {
+    const line = await super.changeValue(text)
+    const gross = this.figures.find(({ key }) => key === 'grossWeight')
+    if (text === 'enter' && gross && this.isEmpty) this.bindFocus(gross)
+    return line
+  }
+
   protected override refusal(): string | undefined {
     if (this.tooHeavy) return TOO_HEAVY
+    if (this.isEmpty) return EMPTY
     return this.page.batches.refuse({ ...this.line, count: this.line.totalCount })
   }
 }

@@ -9,7 +9,7 @@ import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectBatch, SelectCustomer } from '@/select-model'
-import { answer, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
+import { answer, openScreen, press, say, shown, typeInto, useDesk } from '@/testing/desk'
 import tasks from '../sortingTask'
 import type { PickList } from './pick-list'
 import type { PickPopup } from './pick-popup'
@@ -153,6 +153,17 @@ test('each pick is stored at once, and the rows tell it when their lines are lef
   expect((await sent()).at(-1)).toMatchObject({ merchantId: '113', customerId: '5001' })
   await page.goBack()
   expect(page.rows[1]).toMatchObject({ count: 7, noPickingCount: 13 })
+})
+
+test('crates that nobody has weighed are not taken for nothing: their weight is asked for', async () => {
+  const page = await openTask()
+  const popup = await openLine(await openRow(page, 1))
+  const unit = popup.choices().find(({ label }) => label === '分拣单位')!.pick!()
+  await Promise.all([unit, answer(SelectUnitList, { purchaseUnit: '筐' })])
+  await typeInto(popup, 'unitCount', '2')
+  expect([await enter(popup), overlay.toast, await sent()]).toEqual([false, '皮重不能大于等于毛重', []])
+  await press(popup, '11')
+  expect([await enter(popup), await sent()]).toMatchObject([true, [{ unitCount: 2, purchaseRatio: 11 }]])
 })
 
 test('a pick whose answer was lost is looked up before anything is sent again', async () => {
