@@ -126,7 +126,9 @@ function summary({ desk }: Context, ids: string, orgId: unknown): Row[] {
       const before = lines.get(key)
       const sum = (field: string, value = line[field]) => round(number(before?.[field]) + number(value), 4)
       const [unitCount, amount, count] = [sum('unitCount'), sum('amount'), sum('purchaseCount', line.count)]
-      const each = unitCount ? { unitPrice: round(amount / unitCount, 4), price: round(amount / (count || 1), 4) } : {}
+      // what has been bought at one price costs that, whatever its cents come to
+      const isShare = before && number(before.unitPrice) !== number(line.unitPrice) && unitCount
+      const each = isShare ? { unitPrice: round(amount / unitCount, 4), price: round(amount / (count || 1), 4) } : {}
       lines.set(key, { ...line, unitCount, count: unitCount, amount, purchaseCount: count, ...each })
     }
   }

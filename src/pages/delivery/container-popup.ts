@@ -1,10 +1,10 @@
 import { $calculate, rounded } from '@/common/calculate'
-import { toNumber } from '@/common/number-format'
+import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { LineField, LineOwner, PopupField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { toast } from '@/platform/overlay'
-import { type Cost, priceFor } from '@/rules/amounts'
+import { amountOf, type Cost, priceFor } from '@/rules/amounts'
 import { isWeighed, kilogramsIn } from '@/rules/weights'
 
 /** What is known of goods that are bought by the container; `ratio` is how much of them each one holds. */
@@ -128,9 +128,11 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     const tellPrice = (worth: Figure, of: Figure) => {
       if (this.value(of)) this.put('price', priceFor(this.raw(worth), this.raw(of), this.decimals))
     }
-    // until there is a count, what one costs tells the price; an amount that rounding made nothing never does
+    // an amount tells it only where it is another one than what so many containers cost: cents make no price
+    const isWorth = money(this.raw('amount')) === amountOf(this.raw('unitCount'), this.raw('unitPrice'))
     if (!this.value('count')) {
       if (changed === unitPrice || changed === amount) tellPrice('unitPrice', 'ratio')
-    } else if (this.value('amount') || !this.value('unitPrice')) tellPrice('amount', 'count')
+    } else if (isWorth) tellPrice('unitPrice', 'ratio')
+    else if (this.value('amount')) tellPrice('amount', 'count')
   }
 }

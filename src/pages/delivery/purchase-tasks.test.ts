@@ -656,6 +656,11 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
     [{ confirmAmount: '100' }, { confirmUnitCount: '7000.00' }],
     [{ confirmUnitCount: '6999' }, { confirmAmount: '99.99' }],
   ],
+  // the cents of a weight make no other price
+  [
+    { ...weighed, purchaseUnit: '斤', purchaseRatio: 1, unitCount: 12.385, unitPrice: 4.125, amount: 51.09 },
+    [{ confirmUnitCount: '12.385' }, { confirmUnitPrice: 4.125, confirmAmount: '51.09', confirmPrice: '4.1250' }],
+  ],
   // a box of 24, from a task that tells them
   [
     { unit: '箱', ratio: 24, purchaseRatio: 24, unitCount: 3, unitPrice: 48, amount: 144 },

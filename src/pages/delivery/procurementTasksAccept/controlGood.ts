@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { type Numeric, toNumber } from '@/common/number-format'
+import { money, type Numeric, toNumber } from '@/common/number-format'
 import { valueKey } from '@/common/values'
 import type { GoodsLine } from '@/common/voucher'
 import {
@@ -10,7 +10,7 @@ import {
   price,
   quantity,
 } from '@/documents/goods/line-popup'
-import { type Cost, costOf, inCents, isMissing, priceFor, sameFigure } from '@/rules/amounts'
+import { amountOf, type Cost, costOf, inCents, isMissing, priceFor, sameFigure } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
 import type PurchaseAcceptance from './add'
@@ -29,9 +29,11 @@ declare module '@/common/voucher' {
   }
 }
 
-/** What one container has cost: its share of what was paid for all, for the task may tell its price rounded. */
-export const paidEach = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric =>
-  toNumber(unitCount) && toNumber(amount) ? $calculate.chu(amount, unitCount) : unitPrice
+/** What one container has cost: as the task tells it, or its share of what was paid for all, where that price is rounded. */
+export const paidEach = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric => {
+  const isRounded = toNumber(unitCount) && toNumber(amount) && amountOf(unitCount, unitPrice) !== money(amount)
+  return isRounded ? $calculate.chu(amount, unitCount) : unitPrice
+}
 
 const names = {
   ...({ unitCount: 'confirmUnitCount', unitPrice: 'confirmUnitPrice', amount: 'confirmAmount' } as const),
