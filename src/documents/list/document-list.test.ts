@@ -5,6 +5,7 @@ import type { DocumentRow } from '@/common/voucher'
 import { currentOwner, listDraft } from '@/forms/drafts'
 import { acceptance } from '@/lists/card-rows'
 import { PagedList } from '@/lists/paged-list'
+import { SearchForm } from '@/lists/search-form'
 import { currentScreen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -336,9 +337,22 @@ test('an order can be taken up until the end of its last day', () => {
   ])
 })
 
+const lists = import.meta.glob<{ default: List }>('../../pages/**/index.ts')
+const allKinds = () => Promise.all(Object.values(lists).map(async list => kindOf((await list()).default)))
+
+test('in every list another organisation takes along the warehouses that lay in the former one', async () => {
+  const stale = (await allKinds()).flatMap(({ title, fields = [] }) => {
+    const organisations = fields.filter(({ id = '' }) => /^(org|centre|merchant|outMerchant)Id$/.test(id))
+    const warehouses = fields.filter(({ id = '' }) => organisations.length > 0 && /arehouseId$/.test(id))
+    const form = new SearchForm(fields, { values: Object.fromEntries(warehouses.map(({ id = '' }) => [id, '1'])) })
+    for (const field of organisations) form.set(field, '', 'another')
+    return warehouses.filter(({ id = '' }) => form.values[id]).map(({ id }) => `${title} ${id}`)
+  })
+  expect(stale).toEqual([])
+})
+
 test('the office knows the documents of every list', async () => {
-  const lists = import.meta.glob<{ default: List }>('../../pages/**/index.ts')
   const types = new Set(Object.values(parts).flatMap(part => Object.keys(('types' in part && part.types) || {})))
-  const kinds = await Promise.all(Object.values(lists).map(async list => kindOf((await list()).default)))
+  const kinds = await allKinds()
   expect(kinds.filter(({ voucherType }) => voucherType && !types.has(voucherType))).toEqual([])
 })

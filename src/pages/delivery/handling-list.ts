@@ -33,10 +33,9 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
     creates: null,
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
     fields: [
-      // another centre or store leaves what was chosen after it
       ...deliveryFields(word, openPlaces)
         .filter(({ id }) => id !== 'centreWarehouseId')
-        .map(field => ({ ...field, within: undefined, folded: field.folded && field.id !== 'centreId' })),
+        .map(field => ({ ...field, folded: field.folded && field.id !== 'centreId' })),
       optionField('配送状态', states, { name: 'deliveryState' }),
     ],
     states,

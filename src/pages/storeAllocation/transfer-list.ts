@@ -15,13 +15,11 @@ interface Side {
 const receiver: Side = { word: '调入', store: 'merchant', warehouse: 'warehouse' }
 const sender: Side = { word: '调出', store: 'outMerchant', warehouse: 'outWarehouse' }
 
-/** The store is chosen first, then the other one among those with which it deals. Another store leaves what was chosen after it. */
+/** The store is chosen first, then the other one among those with which it deals. That one stays when the first changes. */
 const between = (first: Side, second: Side): SearchField[] => {
   const id = `${first.store}Id`
-  const warehouse = ({ word, store, warehouse: name }: Side) => ({
-    ...warehouseField(`${word}仓库`, { title: `${word}仓库`, name }, `${store}Id`),
-    within: undefined,
-  })
+  const warehouse = ({ word, store, warehouse: name }: Side) =>
+    warehouseField(`${word}仓库`, { title: `${word}仓库`, name }, `${store}Id`)
   return [
     documentNo(),
     organisationField(`${first.word}机构`, { name: first.store }),

@@ -11,9 +11,8 @@ export default {
     documentNo(),
     supplierField({ types: '' }),
     centreField,
-    // another centre leaves what was chosen after it
-    { ...storeField('订货机构'), placeholder: '选择订货机构', within: undefined },
-    { ...warehouseField('订货仓库'), enabled: values => Boolean(values.centreId), within: undefined },
+    { ...storeField('订货机构'), placeholder: '选择订货机构' },
+    { ...warehouseField('订货仓库'), enabled: values => Boolean(values.centreId) },
   ],
   states,
   stateHint: '选择单据状态',
