@@ -20,7 +20,7 @@ test('a store asks for a goods; head office makes its supplier and the goods, an
   await page.getByText('请选择类别').last().click()
   await steps.sheet('选择商品分类').getByLabel('食品').last().check()
   await steps.sheet('选择商品分类').getByRole('button', { name: '确定' }).click()
-  await field('进货价').fill('4')
+  await field('进货价').fill('4.125')
   await field('零售价').fill('6.5')
   await page.getByRole('radio', { name: '新建供应商' }).click()
   await field('供应商名称').fill('海盐桃酥厂')
@@ -31,6 +31,7 @@ test('a store asks for a goods; head office makes its supplier and the goods, an
   await expect(steps.button('更换图片').locator('img')).toHaveJSProperty('complete', true)
   await save()
   await expect(card('海盐桃酥')).toContainText('未处理')
+  await expect(card('海盐桃酥')).toContainText('4.125/6.50')
 
   await card('冻干草莓').getByRole('button', { name: '驳回' }).click()
   const reason = '已有同类商品，而且进货价太高，请和供应商再谈一谈，谈好了再来申请'

@@ -26,8 +26,8 @@ const goods: readonly Row[] = [
   textRow('规格', 'goodsSpec', { must: true }),
   textRow('单位', 'unit', { must: true }),
   numberRow('保质期', 'qualityPeriod', { decimals: 0, hint: '请输入有效期', mark: () => '天' }),
-  numberRow('进货价', 'purchasePrice', { decimals: 2, kind: 'PURCHASE_PRICE' }),
-  numberRow('零售价', 'price', { decimals: 2 }),
+  numberRow('进货价', 'purchasePrice', { kind: 'PURCHASE_PRICE' }),
+  numberRow('零售价', 'price'),
 ]
 
 const supplier: readonly Row[] = [
