@@ -14,13 +14,19 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await field('搜条码').press('Enter')
   await expect(field('名称')).toHaveValue('青柠气泡水')
   await expect(field('条码')).toHaveValue('6923450657713')
-  await field('零售价').focus()
-  await field('规格').focus()
   await expect(field('会员价')).toHaveValue('5.50')
   await page.getByText('请选择类别').last().click()
   await steps.sheet('选择商品分类').getByLabel('食品').last().check()
   await steps.sheet('选择商品分类').getByRole('button', { name: '确定' }).click()
-  await field('进货价').fill('4')
+  // a slip of the finger that is put right leaves no price behind
+  for (const [price, delivery] of [
+    ['40', '42.00'],
+    ['4', '4.20'],
+  ] as const) {
+    await field('进货价').fill(price)
+    await field('规格').focus()
+    await expect(field('配送价')).toHaveValue(delivery)
+  }
   await tab('其他信息')
   await expect(field('快捷码')).toHaveValue('qnqps')
   await field('销项税率').fill('9')
@@ -128,7 +134,7 @@ test('barcodes stay as they were meant, however they are scanned and taken out',
   await expect(code('')).not.toBeFocused()
 })
 
-test('who was typing a price as the app ended types it to its end, and only then others follow', async ({ page }) => {
+test('who was typing a price as the app ended types it to its end, and others follow', async ({ page }) => {
   const steps = new DocumentSteps(page)
   const field = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true })
   const interrupted = async (label: string, name: string, text: string) => {

@@ -28,35 +28,42 @@ export const plainZeros = <Loaded extends object>(record: Loaded, fields: readon
 })
 
 /** Nothing, or the number 0 that stands for it; a typed "0" is a price. */
-export const unset = (price: Numeric) => price === undefined || price === null || price === '' || price === 0
+const unset = (price: Numeric) => price === undefined || price === null || price === '' || price === 0
 
-/** A price in whole cents; what costs less than one is not for nothing. */
-const inCents = (price: number): number => fixed(price, 2) || fixed(price, 4)
+/** A price with so much percent added, in whole cents; what costs less than one is not for nothing. */
+function raised(price: Numeric, percent: number): number {
+  const more = $calculate.cheng(price, 100 + percent) / 100
+  return fixed(more, 2) || fixed(more, 4)
+}
 
-/** Missing prices, worked out from the purchase price. A kind without a rate stays as it is, unless `always`. */
-export function pricesFromPurchase(prices: Prices, rates: Rates, always = false): Prices {
-  const filled: Prices = {}
-  for (const { fields, rate } of kinds) {
+/**
+ * How prices follow that nobody has entered: the purchase price with so much percent `added`, or else they are `as` another
+ * price. One that others follow stands before them.
+ */
+export type Follows = readonly (readonly [field: PriceField, as: PriceField, added?: number])[]
+
+/** A goods with the prices that follow from those that were entered. */
+export function withPrices<Goods extends Prices>(goods: Goods, follows: Follows): Goods {
+  const all = { ...goods }
+  for (const [field, as, added] of follows) {
+    if (!unset(all[field])) continue
+    all[field] = (added !== undefined && raised(all.purchasePrice, added)) || all[as]
+  }
+  return all
+}
+
+/**
+ * A new goods' prices follow by the rates of their kinds. Further levels are as the first, and the mall's price is as the retail
+ * price. A kind without a rate follows nothing, unless `always`.
+ */
+export const byRates = (rates: Rates, always: boolean): Follows => [
+  ...kinds.flatMap(({ fields: [first, ...further], rate }): Follows => {
     const added = toNumber(rates[rate])
-    if (added === 0 && !always) continue
-    for (const field of fields) {
-      if (toNumber(prices[field]) !== 0) continue
-      filled[field] = inCents($calculate.cheng(prices.purchasePrice, $calculate.jia(1, $calculate.chu(added, 100))))
-    }
-  }
-  return filled
-}
-
-/** Missing prices of the kinds that have a rate, or of all, are as the retail price, and so is that of the mall. */
-export function pricesFromRetail(prices: Prices, rates: Rates, always = false): Prices {
-  const filled: Prices = {}
-  for (const { fields, rate } of kinds) {
-    if (fields[0] === 'price' || (toNumber(rates[rate]) === 0 && !always)) continue
-    for (const field of fields) if (unset(prices[field])) filled[field] = prices.price
-  }
-  if (unset(prices.wxPrice)) filled.wxPrice = inCents(toNumber(prices.price))
-  return filled
-}
+    const levels = further.map(field => [field, first] as const)
+    return added !== 0 || always ? [[first, 'price', added], ...levels] : levels
+  }),
+  ['wxPrice', 'price'],
+]
 
 /** What a price earns, in percent: of itself, or else of the purchase price. */
 export const earned = (price: Numeric, purchasePrice: Numeric, ofPrice: boolean): number =>

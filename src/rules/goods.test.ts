@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { checkValiData } from './barcodes'
-import { earned, type Prices, pricesFromPurchase, pricesFromRetail, type Rates } from './goods-prices'
+import { byRates, earned, type Prices, type Rates, withPrices } from './goods-prices'
 
 test.each([
   ['6901234567892', 'ean13', true],
@@ -23,26 +23,24 @@ test.each([
 
 const rates: Rates = { goodsPriceAddRate: 25, vipPriceAddRate: '10', wholesalePriceAddRate: 0 }
 test.each<[string, Prices, Prices]>([
-  ['missing ones', { purchasePrice: '10' }, { price: 12.5, vipPrice: 11, vipPrice2: 11, vipPrice3: 11 }],
+  ['the purchase price', { purchasePrice: '10' }, { price: 12.5, wxPrice: 12.5, vipPrice: 11, vipPrice3: 11 }],
+  ['one under a cent', { purchasePrice: 0.0023 }, { price: 0.0029, vipPrice: 0.0025 }],
+  ['it to the cent', { purchasePrice: '0.99' }, { price: 1.24, vipPrice: 1.09 }],
   [
-    'of what costs less than a cent',
-    { purchasePrice: 0.0023, vipPrice: 1, vipPrice2: 1, vipPrice3: 1 },
-    { price: 0.0029 },
+    'the retail price without one',
+    { price: '0.385', vipPrice: 0, vipPrice3: '' },
+    { vipPrice3: '0.385', wxPrice: '0.385' },
   ],
-  ['to the cent', { purchasePrice: '0.99', vipPrice: 1, vipPrice2: 1, vipPrice3: 1 }, { price: 1.24 }],
+  ['nothing that was entered', { purchasePrice: '10', price: '11', vipPrice2: '0' }, { price: '11', vipPrice2: '0' }],
   [
-    'typed ones stay',
-    { purchasePrice: '10', price: '11', vipPrice: '9', vipPrice2: '0' },
-    { vipPrice2: 11, vipPrice3: 11 },
+    'the first level',
+    { purchasePrice: '10', vipPrice: '9', wholesalePrice1: '8' },
+    { vipPrice3: '9', wholesalePrice3: '8' },
   ],
-])('prices from the purchase price: %s', (_, prices, filled) =>
-  expect(pricesFromPurchase(prices, rates)).toEqual(filled),
+  ['nothing without a rate', { price: '10', wholesalePrice1: 0 }, { wholesalePrice1: 0, wholesalePrice3: 0 }],
+])('prices that nobody has entered follow %s', (_, prices, all) =>
+  expect(withPrices(prices, byRates(rates, false))).toMatchObject(all),
 )
-
-test('prices from the retail price: missing ones of the kinds with a rate, and the mall price', () => {
-  const prices = { price: '9.9', vipPrice: 0, vipPrice2: '0', vipPrice3: '', deliveryPrice1: 0 }
-  expect(pricesFromRetail(prices, rates)).toEqual({ vipPrice: '9.9', vipPrice3: '9.9', wxPrice: 9.9 })
-})
 
 test.each([
   [10, 8, true, 20],

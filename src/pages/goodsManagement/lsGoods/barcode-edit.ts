@@ -1,15 +1,18 @@
 import { $http, contentOf, reading, tellFailure } from '@/common/http'
+import type { Numeric } from '@/common/number-format'
+import { hidesPrice } from '@/common/session'
 import type { FormRow } from '@/forms/form-row'
 import { moved, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { RecordEdit, type Refusal } from '@/records/record-edit'
 import { checkValiData } from '@/rules/barcodes'
+import { type Follows, type PriceField, type Prices, withPrices } from '@/rules/goods-prices'
 import type { GoodsSettings } from './goods-record'
 
 const MOST_BARCODES = 9
 
-/** A goods' record, which may have several barcodes. */
-export abstract class BarcodeEdit<Form extends object> extends RecordEdit<Form> {
+/** A goods' record, which may have several barcodes, and prices that follow from others. */
+export abstract class BarcodeEdit<Form extends Prices> extends RecordEdit<Form> {
   settings: GoodsSettings = {}
   codeList: readonly string[] = ['']
   /** What is said when no more barcodes fit in. */
@@ -68,9 +71,30 @@ export abstract class BarcodeEdit<Form extends object> extends RecordEdit<Form> 
     const wrong = this.codes[at]
     return wrong && [`条码${at > 0 ? wrong.code : ''}校验失败`, barcodeField(wrong.at)]
   }
+
+  // ---- prices ----
+
+  /** Whether the prices can't be typed: then none follows another. */
+  abstract get isChangePrice(): boolean
+  /** How prices follow others until somebody enters them. */
+  protected abstract get follows(): Follows
+  protected withPrices(form: Form): Form {
+    const { follows } = this
+    // one that is the purchase price itself would betray it
+    const tells = ([, as, added]: Follows[number]) => as === 'purchasePrice' || added === 0
+    return withPrices(form, hidesPrice('PURCHASE_PRICE') ? follows.filter(one => !tells(one)) : follows)
+  }
+  /** The record as it will be saved: the form holds no price that only follows from another. */
+  get priced(): Form {
+    return this.isChangePrice ? this.form : this.withPrices({ ...this.form })
+  }
+  /** A price shows as it will be saved, unless it is being typed. */
+  priceOf(field: PriceField): Numeric {
+    return (this.typing === field ? this.form : this.priced)[field]
+  }
 }
 
-type Row = FormRow<BarcodeEdit<object>>
+type Row = FormRow<BarcodeEdit<Prices>>
 
 export const barcodeField = (at: number): string => `code${at + 1}`
 

@@ -48,11 +48,10 @@ test('a new goods is made at the shelf, and documents find it', async () => {
   await pick(page, 'brandName', SelectBrand, { id: '401', name: '云杉优选' })
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
   await type(page, 'purchasePrice', '4')
-  expect(page.form).toMatchObject({ price: 5.4, vipPrice: 5.12, vipPrice3: 5.12, deliveryPrice2: 4.2 })
-  expect(page.given.has('price')).toBe(true)
+  expect(page.priced).toMatchObject({ price: 5.4, wxPrice: 5.4, vipPrice: 5.12, vipPrice3: 5.12, deliveryPrice2: 4.2 })
   await type(page, 'price', '3')
   await type(page, 'vipPrice', '2.9')
-  expect([page.form.vipPrice2, page.form.vipPrice3]).toEqual(['2.9', '2.9'])
+  expect(page.priced).toMatchObject({ vipPrice2: '2.9', vipPrice3: '2.9' })
 
   page.set({ price: '0' })
   const saving = page.saveGoods()
@@ -80,13 +79,22 @@ test('a new goods is made at the shelf, and documents find it', async () => {
   expect(again.form.name).toBe('另一种')
 })
 
+test('a first level that is typed decides the further ones, whatever was entered there', async () => {
+  const page = await open()
+  await type(page, 'purchasePrice', '4')
+  await type(page, 'vipPrice3', '4.8')
+  expect(page.priced).toMatchObject({ vipPrice: 5.12, vipPrice2: 5.12, vipPrice3: '4.8' })
+  await type(page, 'vipPrice', '5')
+  expect(page.priced).toMatchObject({ vipPrice2: '5', vipPrice3: '5' })
+})
+
 test('prices that a new goods begins with as "0.00" are none; a typed 0 is one', async () => {
   const formData = { price: '0.00', vipPrice: '0.00', vipPrice2: '0.00', vipPrice3: '0', wxPrice: '0.00' }
   await desk.order('on', { path: 'goods/goods/create', merge: true, reply: { content: { formData } } })
   const page = await open()
   page.set({ vipPrice2: '0' })
   await type(page, 'price', '9.9')
-  expect(page.form).toMatchObject({ vipPrice: '9.9', vipPrice2: '0', vipPrice3: '9.9', wxPrice: 9.9 })
+  expect(page.priced).toMatchObject({ vipPrice: '9.9', vipPrice2: '0', vipPrice3: '9.9', wxPrice: '9.9' })
 })
 
 test('one field of a stored goods changes, and nothing else of it', async () => {
@@ -137,6 +145,7 @@ test('where the cloud knows nothing of a goods, what was typed stays; nothing of
   await desk.order('on', { path: 'searchGoodsClouds', merge: true, reply: { content: { price: '0.00' } } })
   expect(await look('6923450657720')).toEqual(['海盐苏打饼', '包', '6'])
   expect(await look('6923450657713')).toEqual(['青柠气泡水', '瓶', 5.5])
+  expect(page.priced.wxPrice).toBe(5.5)
   expect(await look('6923450657720')).toEqual(['海盐苏打饼', '', ''])
   await desk.order('on', { path: 'searchGoodsClouds', reply: { status: 2000, content: {} } })
   expect([await look('404'), overlay.toast]).toEqual([['海盐苏打饼', '', ''], '未查询到该商品：404'])
@@ -260,14 +269,17 @@ test('prices that followed from a typed one beside a wrong supplier stay with th
   await supplier('JOINT_VENTURE')
   await type(page, 'purchasePrice', '10')
   await supplier('NORMAL')
-  expect(page.form).toMatchObject({ purchasePrice: '10', deliveryPrice1: 10.5, deliveryPrice3: 10.5 })
+  expect(page.priced).toMatchObject({ purchasePrice: '10', deliveryPrice1: 10.5, deliveryPrice3: 10.5 })
+  // without a purchase price they follow the retail price, which stays
+  await supplier('LEASE')
+  expect(page.priced).toMatchObject({ purchasePrice: 0, price: 13.5, vipPrice: 13.5 })
 
   const other = await open()
   const choose = (key: string) => pick(other, 'supplierName', SelectSupplier, { id: '1', name: '甲', type: { key } })
   await choose('JOINT_VENTURE')
   await type(other, 'price', '9')
   await choose('NORMAL')
-  expect(other.form).toMatchObject({ deliveryPrice1: '9', deliveryPrice3: '9' })
+  expect(other.priced).toMatchObject({ deliveryPrice1: '9', deliveryPrice3: '9' })
 })
 
 test('what was entered with a type and a kind of supplier is there again with them', async () => {

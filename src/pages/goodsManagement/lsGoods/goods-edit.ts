@@ -10,7 +10,7 @@ import {
   tellFailure,
 } from '@/common/http'
 import { idKey, isId } from '@/common/ids'
-import { money, type Numeric, toNumber } from '@/common/number-format'
+import { money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
@@ -20,16 +20,7 @@ import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { parseJson } from '@/platform/storage'
 import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
-import {
-  earned,
-  levelsOf,
-  type PriceField,
-  type Prices,
-  plainZeros,
-  priceFields,
-  pricesFromPurchase,
-  pricesFromRetail,
-} from '@/rules/goods-prices'
+import { byRates, earned, type Follows, levelsOf, type PriceField, plainZeros, priceFields } from '@/rules/goods-prices'
 import { type Option, SelectBrand, SelectCategory, SelectSupplier, type SupplierRow } from '@/select-model'
 import Materials from '@/select-model/Materials.vue'
 import type { StoreGroup } from '../store-groups'
@@ -39,10 +30,12 @@ import {
   basisOf,
   followType,
   type GoodsRecord,
+  isBought,
   isForeign,
   isMade,
   isWeightUnit,
   keepsStock,
+  noDelivery,
   numbering,
 } from './goods-record'
 import { goodsTabs } from './goods-rows'
@@ -226,7 +219,6 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     for (const [field, value] of known) {
       this.set({ [field]: value ?? '' })
       this.keep(field)
-      this.given.add(field)
     }
     await this.changePy()
   }
@@ -236,7 +228,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     if (!this.isNew || !cloudGoods.barcode || cloudGoods.barcode !== this.codeList[0]) return
     const goodsCloud = {
       ...cloudGoods,
-      price: cloudGoods.price || form.price,
+      price: cloudGoods.price || this.priced.price,
       minSalesUnit: cloudGoods.minSalesUnit || form.unit,
       spec: cloudGoods.spec || form.goodsSpec,
       image: encodeURIComponent(cloudGoods.image || form.img || ''),
@@ -322,29 +314,20 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- prices ----
 
-  /** A price as the form shows it. */
-  priceOf(field: PriceField): Numeric {
-    return this.form[field]
+  /** Whether prices also follow where nothing is added to the purchase price. */
+  protected readonly followsAlways: boolean = false
+  protected get follows(): Follows {
+    return byRates(this.settings, this.followsAlways)
   }
-  /** Fills prices in that follow from a typed one, also those that wait beneath what a kind of supplier has taken over. */
-  private fill(follow: (form: GoodsRecord) => Prices): Prices {
-    const beneath: Record<string, unknown> = follow({ ...this.form, ...this.beneath })
-    this.covered = this.covered.map(one => (one[0] in beneath ? [one[0], beneath[one[0]]] : one))
-    const filled = follow(this.form)
-    this.set(filled)
-    return filled
+  /** Goods that a kind of supplier has taken the purchase price from keep the retail price that followed from it. */
+  protected override withPrices(form: GoodsRecord): GoodsRecord {
+    const { price } = super.withPrices({ ...form, ...this.beneath })
+    return { ...super.withPrices({ ...form, price }), ...(!isBought(form) && noDelivery) }
   }
-  checkPurchasePrice(): void {
-    const filled = this.fill(form => pricesFromPurchase(form, this.settings))
-    // the mall's price follows it once the user has seen it
-    if ('price' in filled) this.given.add('price')
-  }
-  changeSalePrice(): void {
-    this.fill(form => pricesFromRetail(form, this.settings))
-  }
-  /** The further levels of a price are as its first, until they are typed. */
+  /** Whatever was entered in the further levels of a price, they follow its first one now. */
   changeOtherPrice(first: PriceField): void {
-    this.fill(form => Object.fromEntries(levelsOf(first).map(field => [field, form[first]])))
+    const [, ...further] = levelsOf(first)
+    this.set(Object.fromEntries(further.map(field => [field, ''])))
   }
   async validateAmount(field: PriceField, label: string): Promise<void> {
     if (toNumber(this.priceOf('price')) < toNumber(this.priceOf(field))) {
@@ -428,8 +411,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return wrongCodes.length === 0 || ask(question, { title: '条码校验失败' })
   }
   private refusedPrice(): Refusal | undefined {
-    const { purchasePrice, goodsType, supplierId } = this.form
-    const isLow = toNumber(purchasePrice) > toNumber(this.priceOf('price'))
+    const { purchasePrice, price, goodsType, supplierId } = this.priced
+    const isLow = toNumber(purchasePrice) > toNumber(price)
     if (!this.isChangePrice && this.settings.goodsValidPrice && isLow) {
       return ['零售价不能小于进货价', 'price']
     }
@@ -471,7 +454,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected override body(): Parameters {
     const { form, options, selGroup } = this
     return {
-      ...form,
+      ...this.priced,
       code: JSON.stringify(this.codes.map(({ code }) => code)),
       attachRemark: JSON.stringify(form.attachRemark ?? []),
       groupList: (options.groupList ?? []).filter(({ id }) => selGroup.includes(idKey(id))),

@@ -91,7 +91,12 @@ export function numbering({ goodsNo = {} }: GoodsSettings, goodsType: string | u
 export const keepsStock = ({ goodsType = '', sellWay }: GoodsRecord): boolean =>
   !['MIXED', 'COMBINATION'].includes(goodsType) && !isForeign(sellWay)
 
-const noPrices = { purchasePrice: 0, deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
+/** Whether such goods are bought, and delivered to stores. */
+export const isBought = ({ goodsType, sellWay }: GoodsRecord): boolean =>
+  goodsType !== 'COMBINATION' && !isForeign(sellWay)
+
+export const noDelivery = { deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
+const noPrices = { purchasePrice: 0, ...noDelivery }
 
 /**
  * By what a field is decided that can be entered all the same; nothing for all others. Most of them follow the type alone, but

@@ -5,7 +5,7 @@ import type { FormSection, FormTab } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
 import { barcode, moreCodes } from './barcode-edit'
 import { type GoodsEdit, refusesType } from './goods-edit'
-import { isForeign, isScaled } from './goods-record'
+import { isBought, isScaled } from './goods-record'
 
 type Row = FormRow<GoodsEdit>
 
@@ -28,7 +28,7 @@ const figure = (label: string, field: string, unit = '', more?: Partial<Row>): R
 const combined = ({ form }: GoodsEdit) => form.goodsType === 'COMBINATION'
 const notCombined = (page: GoodsEdit) => !combined(page)
 const open = (page: GoodsEdit) => !page.isChangePrice
-const bought = (page: GoodsEdit) => open(page) && !isForeign(page.form.sellWay)
+const bought = (page: GoodsEdit) => open(page) && isBought(page.form)
 
 /** A price with what it earns; who may not see its kind sees neither. */
 const price = (label: string, field: PriceField, unit = '', more: Partial<Row> = {}): Row =>
@@ -101,12 +101,8 @@ const names: readonly Row[] = [
 ]
 
 const firstPrices: readonly Row[] = [
-  figure('进货价', 'purchasePrice', '', {
-    kind: 'PURCHASE_PRICE',
-    enabled: page => bought(page) && notCombined(page),
-    left: page => page.checkPurchasePrice(),
-  }),
-  price('零售价', 'price', '', { left: page => page.changeSalePrice() }),
+  figure('进货价', 'purchasePrice', '', { kind: 'PURCHASE_PRICE', enabled: bought }),
+  price('零售价', 'price'),
   price('会员价', 'vipPrice', '', { left: page => page.changeOtherPrice('vipPrice') }),
   price('批发价', 'wholesalePrice1', '', {
     kind: 'WHOLESALE_PRICE',
@@ -114,7 +110,7 @@ const firstPrices: readonly Row[] = [
   }),
   price('配送价', 'deliveryPrice1', '', {
     kind: 'DELIVERY_PRICE',
-    enabled: page => bought(page) && notCombined(page),
+    enabled: bought,
     left: page => page.changeOtherPrice('deliveryPrice1'),
   }),
   {

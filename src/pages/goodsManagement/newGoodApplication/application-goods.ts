@@ -1,6 +1,6 @@
 import { $http, bySuccess, isDone, type Parameters, type ResponseEnvelope, settled, tellFailure } from '@/common/http'
 import { isId } from '@/common/ids'
-import { type Numeric, toNumber } from '@/common/number-format'
+import { toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
@@ -8,17 +8,10 @@ import { toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import type { RecordReply, Refusal } from '@/records/record-edit'
 import { checkDigit, checkEAN13 } from '@/rules/barcodes'
-import {
-  type PriceField,
-  type Prices,
-  plainZeros,
-  pricesFromPurchase,
-  pricesFromRetail,
-  unset,
-} from '@/rules/goods-prices'
+import { plainZeros } from '@/rules/goods-prices'
 import { barcodeField } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
-import { type GoodsRecord, isForeign } from '../lsGoods/goods-record'
+import type { GoodsRecord } from '../lsGoods/goods-record'
 import { uploadPicture } from '../upload-picture'
 import { type Application, isDecided, loadApplication } from './applications'
 import { askedSuppliers, textOf } from './suppliers'
@@ -31,6 +24,7 @@ export class ApplicationGoods extends GoodsEdit {
   private readonly resumes: boolean
   override readonly keptAt: string
   override readonly staysDry = ['COMBINATION', 'MIXED', 'CODE', 'SPLIT']
+  protected override readonly followsAlways = true
 
   constructor({ path, query: { obj = '', draft = '' }, onLeave }: Pick<Screen, 'path' | 'query' | 'onLeave'>) {
     const application = parseJson<Application>(obj) ?? {}
@@ -97,25 +91,6 @@ export class ApplicationGoods extends GoodsEdit {
     return Number(this.settings.goodsNo?.auto) !== 2 && super.keepsNumber(goodsType)
   }
 
-  // ---- prices ----
-
-  /** What the prices come to that nobody has said: they follow the purchase price, or else the retail price. */
-  private get following(): Prices {
-    const { form, settings } = this
-    const bought = toNumber(form.purchasePrice) > 0 ? pricesFromPurchase(form, settings, true) : {}
-    const all = { ...bought, ...pricesFromRetail({ ...form, ...bought }, settings, true) }
-    const isDelivered = !isForeign(form.sellWay) && form.goodsType !== 'COMBINATION'
-    const follows = (field: string) =>
-      unset(form[field as PriceField]) && (isDelivered || !field.startsWith('delivery'))
-    return Object.fromEntries(Object.entries(all).filter(([field]) => follows(field)))
-  }
-  /** They show as they will be, but for the one that is being typed. */
-  override priceOf(field: PriceField): Numeric {
-    return this.typing === field ? super.priceOf(field) : (this.following[field] ?? super.priceOf(field))
-  }
-  override checkPurchasePrice(): void {}
-  override changeSalePrice(): void {}
-
   override async chooseImg(): Promise<void> {
     const address = 'fileupload/qiniu/image'
     const file = this.readonly ? undefined : await uploadPicture<{ accessUrl: string }>(address, MOST_BYTES)
@@ -175,7 +150,7 @@ export class ApplicationGoods extends GoodsEdit {
     return !decided
   }
   protected override body(): Parameters {
-    return { ...super.body(), ...this.following, ...(this.codes.length === 0 && { code: '' }) }
+    return { ...super.body(), ...(this.codes.length === 0 && { code: '' }) }
   }
   protected override async accepted(reply: ResponseEnvelope): Promise<void> {
     await super.accepted(reply)

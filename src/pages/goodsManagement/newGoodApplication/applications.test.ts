@@ -149,7 +149,7 @@ test('a goods is made from its application, within the rules of its own form', a
   for (const purchasePrice of ['9', '8']) page.set({ purchasePrice, price: '' })
   expect(prices()).toEqual([8, 8, 8, 8])
   page.set({ price: '12' })
-  expect(prices()).toEqual(['12', 8, 8, 12])
+  expect(prices()).toEqual(['12', 8, 8, '12'])
   // one that is emptied doesn't fill itself beneath the finger
   page.enter(row(page, 'vipPrice3') as never, '')
   expect(prices()[1]).toBe('')

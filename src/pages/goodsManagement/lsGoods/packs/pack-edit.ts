@@ -22,7 +22,7 @@ import { BarcodeEdit } from '../barcode-edit'
 import { type GoodsRecord, isScaled, isWeightUnit } from '../goods-record'
 import AlertBigError from './AlertBigError.vue'
 import AlertBigMsg from './AlertBigMsg.vue'
-import { fromPurchase, fromRetail, levelPrices, packagePrices, pricesOf } from './pack-prices'
+import { levelFollows, levelPrices, packageFollows, packagePrices, pricesOf } from './pack-prices'
 import { levelTabs, packageTabs } from './pack-rows'
 import { type BigPackGoods, editorOf, fetchPacks, type PackKind, readPack } from './packs'
 
@@ -88,17 +88,9 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
 
   // ---- prices ----
 
-  /** Whether the prices can't be typed. */
-  get isChangePrice(): boolean {
-    return false
-  }
-
-  changeSalePrice(): void {
-    this.set(fromRetail(this.form))
-  }
   /** Warns of a price above the retail price; it stays. */
   changevipPrice(field: PriceField, label: string): void {
-    if (toNumber(this.form.price) >= toNumber(this.form[field])) return
+    if (toNumber(this.priceOf('price')) >= toNumber(this.priceOf(field))) return
     this.warn(`检测到大包装的${label}大于零售价,建议小于零售价！`)
   }
   protected abstract warn(text: string): void
@@ -127,7 +119,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
 
   protected override body(): Parameters {
     const codes = JSON.stringify(this.codeList)
-    return { ...this.form, smallGoodsId: this.smallId, bigType: this.kind.bigType, code: codes, bigCodes: codes }
+    return { ...this.priced, smallGoodsId: this.smallId, bigType: this.kind.bigType, code: codes, bigCodes: codes }
   }
   protected override send(body: Parameters): Promise<ResponseEnvelope> {
     return $http.postJSON('goods/goods/saveBigGoods', body)
@@ -171,12 +163,10 @@ export class PackageEdit extends PackEdit {
   }
 
   /** The prices of a goods that is there already are changed by documents. */
-  override get isChangePrice(): boolean {
+  get isChangePrice(): boolean {
     return Boolean(this.form.id)
   }
-  changeDeliveryPrice(): void {
-    this.set(fromPurchase(this.form))
-  }
+  protected readonly follows = packageFollows
   /** Takes the prices from the small goods'. */
   initBigPice(): void {
     const { ratio } = this.form
@@ -266,6 +256,14 @@ export class LevelEdit extends PackEdit {
   protected override fresh(): Partial<BigPackGoods> {
     const { goodsType, unit } = this.small
     return { goodsType, unit, ratio: 1, hasSale: true, ...pricesOf(this.small, 1, levelPrices) }
+  }
+
+  /** Its prices can always be typed. */
+  readonly isChangePrice = false
+  protected readonly follows = levelFollows
+  /** What a stored one lacks follows only once it is sold at another price. */
+  override get priced(): BigPackGoods {
+    return this.isNew || this.said.price !== this.known[0]?.price ? super.priced : this.form
   }
 
   protected warn(text: string): void {

@@ -1,6 +1,6 @@
 import { $calculate, fixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
-import { levelsOf, type PriceField, type Prices, unset } from '@/rules/goods-prices'
+import { type Follows, levelsOf, type PriceField, type Prices } from '@/rules/goods-prices'
 
 const delivery = levelsOf('deliveryPrice1')
 const members = levelsOf('vipPrice')
@@ -18,9 +18,6 @@ export const pricesOf = (small: Prices, ratio: Numeric, fields: readonly PriceFi
       .map(field => [field, fixed($calculate.cheng(small[field], ratio), 4)]),
   )
 
-const filled = (prices: Prices, from: PriceField, fields: readonly PriceField[]): Prices =>
-  Object.fromEntries(fields.filter(field => unset(prices[field])).map(field => [field, prices[from]]))
-
-/** Missing delivery prices are as the purchase price, and missing sale prices as the retail price. */
-export const fromPurchase = (prices: Prices): Prices => filled(prices, 'purchasePrice', delivery)
-export const fromRetail = (prices: Prices): Prices => filled(prices, 'price', [...members, ...wholesale, 'wxPrice'])
+/** Sale prices are as the retail price until they are entered, and a package's delivery prices as its purchase price. */
+export const levelFollows: Follows = [...members, ...wholesale, 'wxPrice' as const].map(field => [field, 'price'])
+export const packageFollows: Follows = [...levelFollows, ...delivery.map(field => [field, 'purchasePrice'] as const)]

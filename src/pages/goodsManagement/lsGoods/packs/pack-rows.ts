@@ -11,23 +11,26 @@ const number = ({ numbering: { typed, most } }: PackEdit): Row => {
   const row = { ...textRow('编号', 'no'), must: true }
   return typed ? { ...row, max: most } : { ...row, type: undefined, hint: '自动生成编号', enabled: () => false }
 }
-/** A price; one above the retail price is warned of. */
-const price = (label: string, field: PriceField, called = label): Row =>
+const figure = (label: string, field: PriceField, more?: Partial<Row>): Row =>
   numberRow(label, field, {
     hasNum: true,
+    value: page => page.priceOf(field),
     enabled: page => !page.isChangePrice,
-    left: page => page.changevipPrice(field, called),
+    ...more,
   })
+/** A price that is warned of above the retail price. */
+const price = (label: string, field: PriceField, called = label): Row =>
+  figure(label, field, { left: page => page.changevipPrice(field, called) })
 const wholesale = (label: string, field: PriceField): Row => ({ ...price(label, field), kind: 'WHOLESALE_PRICE' })
 const delivery = (label: string, field: PriceField): Row => ({ ...price(label, field), kind: 'DELIVERY_PRICE' })
 
 const firstPrices: readonly Row[] = [
-  { ...price('零售价', 'price'), left: page => page.changeSalePrice() },
+  figure('零售价', 'price'),
   price('会员价', 'vipPrice'),
   wholesale('批发价', 'wholesalePrice1'),
 ]
 const furtherPrices: readonly Row[] = [
-  { ...price('最低售价', 'lowestPrice'), left: undefined },
+  figure('最低售价', 'lowestPrice'),
   price('会员价2', 'vipPrice2'),
   price('会员价3', 'vipPrice3'),
   wholesale('批发价2', 'wholesalePrice2'),
@@ -50,13 +53,12 @@ const packageRows: readonly Row<PackageEdit>[] = [
   }),
   { ...textRow('商品规格', 'goodsSpec'), must: true, max: 20 },
   {
-    ...price('进货价', 'purchasePrice'),
+    ...figure('进货价', 'purchasePrice'),
     must: true,
     kind: 'PURCHASE_PRICE',
     enabled: page => !page.isChangePrice && !isForeign(page.small.sellWay),
-    left: page => page.changeDeliveryPrice(),
   },
-  { ...delivery('配送价', 'deliveryPrice1'), must: true, left: undefined },
+  figure('配送价', 'deliveryPrice1', { must: true, kind: 'DELIVERY_PRICE' }),
   ...firstPrices,
   textRow('货号', 'itemNo'),
 ]

@@ -99,10 +99,16 @@ test('typed prices fill those that are missing, and warn of one above the retail
   const page = await open(PackageEdit)
   await type(page, 'vipPrice2', '0')
   await type(page, 'purchasePrice', '7')
-  await type(page, 'price', '10')
-  expect(page.form).toMatchObject({ deliveryPrice3: '7', vipPrice: '10', vipPrice2: '0', wxPrice: '10' })
+  for (const price of ['1', '10']) await type(page, 'price', price)
+  expect(page.priced).toMatchObject({ deliveryPrice3: '7', vipPrice: '10', vipPrice2: '0', wxPrice: '10' })
   await type(page, 'wxPrice', '12')
   expect([overlay.toast, page.form.wxPrice]).toEqual(['检测到大包装的商城零售价大于零售价,建议小于零售价！', '12'])
+  // those that come from the small goods follow no other
+  await type(page, 'ratio', '3')
+  page.initBigPice()
+  const { vipPrice } = page.form
+  await type(page, 'price', '11')
+  expect(page.priced.vipPrice).toBe(vipPrice)
 
   // who types the number first still has the prices to type
   const numbered = await open(PackageEdit, await weighed())

@@ -1,0 +1,129 @@
+import fc from 'fast-check'
+import { expect, test } from 'vitest'
+import { toNumber } from '@/common/number-format'
+import { valueKey } from '@/common/values'
+import type { FormRow } from '@/forms/form-row'
+import { storage } from '@/platform/storage'
+import { type PriceField, priceFields } from '@/rules/goods-prices'
+import { openScreen, useDesk } from '@/testing/desk'
+import type { BarcodeEdit } from './lsGoods/barcode-edit'
+import { GoodsEdit } from './lsGoods/goods-edit'
+import type { GoodsRecord } from './lsGoods/goods-record'
+import { LevelEdit, PackageEdit } from './lsGoods/packs/pack-edit'
+import { packages, priceLevels } from './lsGoods/packs/packs'
+import { ApplicationGoods } from './newGoodApplication/application-goods'
+
+const desk = useDesk()
+
+type Page = BarcodeEdit<GoodsRecord>
+type Row = FormRow<Page> & { field: PriceField }
+
+const folder = '/pages/goodsManagement'
+const pack = (id = '') => openScreen(`${folder}/lsGoods/bigGoods/bigGoods`, { smallId: '1004', id })
+const asked = { id: '6001', name: '桃酥', supplierId: '2001', supplierType: { key: 'NORMAL' } }
+/** Every form in which the prices of a goods are typed. */
+const forms = {
+  goods: id => new GoodsEdit(openScreen(`${folder}/lsGoods/add`, { id: id ?? '' })),
+  application: () =>
+    new ApplicationGoods(openScreen(`${folder}/newGoodApplication/goodsAdd`, { obj: JSON.stringify(asked) })),
+  package: id => new PackageEdit(pack(id), packages),
+  level: id => new LevelEdit(pack(id), priceLevels),
+} satisfies Record<string, (id?: string) => unknown>
+const names = Object.keys(forms) as (keyof typeof forms)[]
+
+async function open(form: keyof typeof forms, id?: string): Promise<Page> {
+  const page = (forms[form] as (id?: string) => unknown)(id) as Page
+  await page.getData()
+  expect(page.loading).toBe('done')
+  // a level begins with the prices of its small goods
+  if (!id) page.form = { ...page.form, ...Object.fromEntries(priceFields.map(field => [field, undefined])) }
+  return page
+}
+
+const rowsOf = (page: Page) =>
+  (page.rows as readonly FormRow<Page>[]).filter((row): row is Row => priceFields.some(field => field === row.field))
+const shownIn = (page: Page, row: Row) => (row.value ? row.value(page) : page.form[row.field])
+/** What the user sees of the prices. It is what a save sends. */
+function pricesOf(page: Page): Record<string, number> {
+  const rows = rowsOf(page)
+  const shown = Object.fromEntries(rows.map(row => [row.field, toNumber(shownIn(page, row))]))
+  // biome-ignore lint/complexity/useLiteralKeys: it is protected
+  const body = page['body']()
+  expect(Object.fromEntries(rows.map(({ field }) => [field, toNumber(body[field])]))).toEqual(shown)
+  return shown
+}
+
+type Step = readonly [field: string, text: string]
+/** Types a price and goes on, or chooses a supplier of another kind, as the screen does; says whether the user can. */
+function take(page: Page, [field, text]: Step): boolean {
+  if (page instanceof GoodsEdit && field === 'sellWay') {
+    page.set(page.goodsTypeChange({ sellWay: text }))
+    return true
+  }
+  const row = rowsOf(page).find(row => row.field === field)
+  if (!row || !(row.enabled?.(page) ?? true)) return false
+  page.enter(row, text)
+  const isOther = valueKey(shownIn(page, row)) !== page.typedOver
+  page.typing = ''
+  if (isOther) void row.left?.(page)
+  return true
+}
+
+test.each(names)(
+  'prices that nobody has entered follow those that were, in whatever order they are typed and put right: %s',
+  async form => {
+    const page = await open(form)
+    const begun = { ...page.own, form: page.form }
+    const after = (steps: readonly Step[]) => {
+      Object.assign(page, { ...begun, form: { ...begun.form } })
+      return { taken: steps.filter(step => take(page, step)), prices: pricesOf(page) }
+    }
+    // a first level that is typed also decides the further ones
+    const fields = rowsOf(page).flatMap(({ field }) => (/[23]$/.test(field) ? [] : field))
+    const price = fc.tuple(fc.constantFrom(...fields), fc.constantFrom('', '0', '4', '40', '5.9', '0.59'))
+    const supplier = fc.tuple(fc.constant('sellWay'), fc.constantFrom('NORMAL', 'LEASE', 'CONSIGNMENT'))
+    const step = page instanceof GoodsEdit ? fc.oneof({ weight: 4, arbitrary: price }, supplier) : price
+    fc.assert(
+      fc.property(fc.array(step, { maxLength: 8 }), steps => {
+        const { taken, prices } = after(steps)
+        const last = ['sellWay', ...fields].flatMap(field => taken.filter(([other]) => other === field).slice(-1))
+        // the same without a detour: what was emptied was never entered, and the supplier comes last
+        expect(prices).toEqual(after(last.filter(([, text]) => text).reverse()).prices)
+      }),
+      { seed: 1, numRuns: 100 },
+    )
+    const { wxPrice, vipPrice3 } = after([['price', '9']]).prices
+    expect([wxPrice, vipPrice3]).toEqual([9, 9])
+  },
+)
+
+test('who may not see the purchase price finds it in no other price either', async () => {
+  const told: Record<string, number[]> = {}
+  for (const form of names) {
+    const page = await open(form)
+    page.settings = {}
+    page.set({ purchasePrice: 3.21, price: '9' })
+    const { excludePrices: _, ...user } = storage.getJson<{ excludePrices?: string[] }>('info') ?? {}
+    told[form] = [[], ['PURCHASE_PRICE']].map(excludePrices => {
+      storage.setJson('info', { ...user, excludePrices })
+      const { purchasePrice, ...others } = pricesOf(page)
+      return Object.values(others).filter(price => price === 3.21).length
+    })
+  }
+  expect(told).toEqual({ goods: [0, 0], application: [9, 0], package: [3, 0], level: [0, 0] })
+})
+
+test('nothing of a stored goods follows, but for what a price level lacks that is sold at another price', async () => {
+  const prices = { price: 4.5, purchasePrice: 3, vipPrice: 0, vipPrice2: 4, wxPrice: '0.00', deliveryPrice1: 0 }
+  await desk.order('on', { path: '1001/update', merge: true, reply: { content: { formData: prices } } })
+  const row = { id: '1001', name: '二级果', ...prices }
+  await desk.order('on', { path: 'getGoodsPacks', times: 2, reply: { status: 2000, content: [row] } })
+  const stored = { vipPrice: 0, vipPrice2: 4, wxPrice: 0 }
+  for (const form of ['goods', 'package', 'level'] as const) {
+    const page = await open(form, '1001')
+    expect(pricesOf(page), form).toMatchObject(stored)
+    if (take(page, ['price', '5']))
+      expect([form, pricesOf(page)]).toMatchObject(['level', { ...stored, vipPrice: 5, wxPrice: 5 }])
+    expect(toNumber(page.priced.deliveryPrice1)).toBe(0)
+  }
+})
