@@ -15,9 +15,12 @@ test('a new card is opened, found by its phone, charged once although the answer
   await expect(cards).toContainText('总卡数：45绑定卡数：44')
 
   await button('添加会员').click()
-  await page.getByLabel('手机号').fill('13700000001')
+  await page.getByLabel('手机号').fill('13800000001')
   await page.getByLabel('姓名').fill('沈小燕')
-  await button('点击生成卡号').click()
+  await expect(text('证件号')).toBeVisible()
+  // the wrong member's row goes as the finger lifts, which gets what it has tapped all the same
+  await page.getByLabel('手机号').fill('13700000001')
+  await button('点击生成卡号').tap()
   await button('请选择卡类型').click()
   await sheet('选择卡类型').getByText('金卡').click()
   await expect(page.getByLabel('充值金额')).toHaveValue('100')
