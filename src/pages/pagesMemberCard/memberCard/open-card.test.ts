@@ -123,15 +123,20 @@ describe('opening a card', () => {
     expect(page.form.sn).toBe('')
   })
 
-  test('a typed number that is taken goes', async () => {
+  test('a typed number that is taken goes, and a save that was tapped with it says why', async () => {
     const page = await begin({ memberGenNo: 'MANUAL' })
     await type(page, '手机号', FREE)
     // a tap on save leaves the field
     void type(page, '卡号', '8800000001')
     await page.saveGoods()
-    expect([page.form.sn, overlay.toast, await opened()]).toEqual(['', '请选择会员卡', []])
+    expect([page.form.sn, overlay.toast, await opened()]).toEqual(['', '此卡号已被使用，请输入其他卡号', []])
     await type(page, '卡号', '77')
     expect(page.form.sn).toBe('77')
+    // so does a phone that may not have another card
+    storage.setJson('info', { ...userInfo(), xjlEnable: true })
+    void type(page, '手机号', '13800000001')
+    await page.saveGoods()
+    expect([page.form.phone, overlay.toast, page.pointed]).toEqual(['', '此会员已存在会员卡', 'phone'])
   })
 
   test('what follows on the field that the tap on save leaves is shown before it is booked', async () => {
@@ -209,14 +214,14 @@ describe('opening a card', () => {
 
     // which says nothing of what the first form had sent
     await Promise.all([page.saveGoods(), say(false)])
-    // nothing was sent for another phone
+    // nor does a phone that was put right since, or a refusal: the wrong one may have its card
     await type(page, '手机号', '13700000002')
     await office.order('on', { path: 'openCard', reply: { status: 500, message: '系统繁忙' }, times: 2 })
-    await page.saveGoods()
-    expect([overlay.toast, (await opened()).length]).toEqual(['系统繁忙', 3])
-    // nor is what was refused asked about
-    await page.saveGoods()
-    expect(await opened()).toHaveLength(4)
+    for (const count of [3, 4]) {
+      const [question] = await Promise.all([say(true), page.saveGoods()])
+      expect(question).toContain('上次保存没有收到结果')
+      expect([overlay.toast, (await opened()).length]).toEqual(['系统繁忙', count])
+    }
   })
 
   test.each([

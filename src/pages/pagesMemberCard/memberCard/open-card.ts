@@ -159,8 +159,6 @@ export class OpenCard extends RecordEdit<NewCard> {
     // the card's number was the other phone's
     const sn = this.isFrontCreateCard && this.memberGenNo === 'PHONE' ? '' : this.form.sn
     this.set({ phone, sn })
-    // and so was what may have been opened
-    this.unconfirmed = false
   }
 
   /** Takes back what the look-up of another phone has filled in and nobody has changed since. */
@@ -325,7 +323,11 @@ export class OpenCard extends RecordEdit<NewCard> {
   override async saveGoods(): Promise<void> {
     // the tap that saves leaves the last field, too: nobody has seen yet what follows on that
     const { seen = this.total } = this
+    const { phone, sn } = this.form
     await masked('加载中', () => this.following)
+    // what was refused has gone from its field, and the user knows why
+    if (phone !== this.form.phone) return this.lead('phone')
+    if (sn !== this.form.sn) return this.lead('sn')
     // what is wrong by now says more than a sum that has changed with it
     const refusal = this.refusal() ?? this.changedFrom(seen)
     if (refusal) this.refuse(refusal)
@@ -382,7 +384,10 @@ export class OpenCard extends RecordEdit<NewCard> {
     }
   }
 
-  /** The last card for this phone may have been opened, whichever form was filled in for it; another phone's says nothing. */
+  /**
+   * The last card for this phone may have been opened, whichever form was filled in for it; and so may the one that this form
+   * sent for a phone that was put right since.
+   */
   protected override async mayGoAgain(): Promise<boolean> {
     this.since = await unansweredSince(this.key)
     const question = `上次${this.unanswered}。\n上次保存：${this.since}\n是否再次保存?`
