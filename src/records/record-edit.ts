@@ -16,10 +16,7 @@ import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { isSet } from '@/rules/amounts'
-import { isOvertaken, type Said, saidBy } from './said'
-
-/** What is said of a record that no longer lies on the server as this user knows it. */
-export const CHANGED = '内容在上次保存后有变动'
+import { CHANGED, isOvertaken, type Said, saidBy } from './said'
 
 /** What the server sends for a record's form: the record, or the defaults of a new one. */
 export interface RecordReply<Form> {

@@ -2,8 +2,8 @@ import { tellKept } from '@/forms/edit'
 import { withoutSecrets } from '@/forms/form-row'
 import { WorkKeeper } from '@/forms/work-keeper'
 import type { Screen } from '@/platform/navigation'
-import { CHANGED, type RecordEdit } from './record-edit'
-import { isOvertaken, type Said } from './said'
+import type { RecordEdit } from './record-edit'
+import { CHANGED, isOvertaken, type Said } from './said'
 
 type Fields = Record<string, unknown>
 

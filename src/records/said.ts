@@ -1,5 +1,8 @@
 import { valueKey } from '@/common/values'
 
+/** What is said of a record that no longer lies on the server as this user knows it. */
+export const CHANGED = '内容在上次保存后有变动'
+
 /** What a record's fields say, as texts to compare. A field that holds nothing has none, nor has a switch that is off. */
 export type Said = Readonly<Record<string, string | undefined>>
 

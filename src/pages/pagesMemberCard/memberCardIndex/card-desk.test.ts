@@ -120,6 +120,19 @@ describe('what is sent', () => {
     })
   })
 
+  test("a member's new phone stays when his name is put right by somebody who hadn't seen it, and is asked about once", async () => {
+    const desk = await find()
+    const { press } = await begin(desk, '修改资料', { name: '王丽花' })
+    const member = { memberId: '9001', name: '王丽华', phone: '13900000009', birthday: '1952-03-08', gender: 'WOMAN' }
+    await $http.postJSON('member/member/updateMember', member)
+    expect(await Promise.all([say(false), press()])).toEqual([expect.stringContaining('有变动'), false])
+    // he has seen it by now, and what both have changed alike is no question
+    await $http.postJSON('member/member/updateMember', { ...member, name: '王丽花' })
+    await office.order('on', { path: 'updateMember', drop: true })
+    expect([await press(), await press()]).toEqual([false, true])
+    expect(desk.member).toMatchObject({ memberName: '王丽花', phone: '13900000009', gender: 'WOMAN' })
+  })
+
   test('a card is given back with what lies on it by now', async () => {
     const desk = await find()
     const { id: cardId, cardTypeId } = desk.member!

@@ -1,11 +1,12 @@
 import { $http, by200, isDone, isRefused, type Parameters, reading, sending, tellFailure } from '@/common/http'
 import { sameId } from '@/common/ids'
 import type { Numeric } from '@/common/number-format'
-import { Edit } from '@/forms/edit'
+import { askToGoOn, Edit } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { CHANGED, isOvertaken, saidBy } from '@/records/said'
 import { fetchPayTypes, lookUp, type MemberCard, type PayType } from '../member-card'
 import { markAnswered, markUnanswered, unansweredSince } from '../unanswered'
 
@@ -56,7 +57,7 @@ export interface Operation {
   shown?: (card: MemberCard) => boolean
   /** What its fields begin with. */
   fields?: (card: MemberCard) => Fields
-  /** It replaces or ends what the server holds: it begins with what that is now, and what it books is looked at again. */
+  /** It replaces or ends what the server holds: it begins with what that is now, which is looked at again before it goes. */
   replaces?: boolean
   /** What it takes up again for the same card. A store and a way to pay, which are chosen, hold for other cards too. */
   keeps?: readonly (keyof Fields)[]
@@ -150,8 +151,8 @@ export class CardOperation extends Edit {
 
   /** Whether it is to be sent, although an earlier one may have been carried out. */
   private async mayGo(): Promise<boolean> {
-    const { books, replaces } = this.operation
-    if (!books) return true
+    const { books, replaces, fields } = this.operation
+    if (!books) return !replaces || !fields || this.keepsOthers(fields)
     this.since = await unansweredSince(this.key)
     const goes = this.since ? await this.goesAgain(books) : !replaces || (await this.hasSeen(books))
     return goes && markUnanswered(this.key, this.since)
@@ -165,6 +166,18 @@ export class CardOperation extends Edit {
     const now = books(card).join('，')
     if (now !== seen) toastFailure(`会员卡有变动，${now}`, 3000)
     return now === seen
+  }
+  /** What others have changed since stays, but where the user has changed the same. He is asked, as with every record. */
+  private async keepsOthers(fields: NonNullable<Operation['fields']>): Promise<boolean> {
+    const seen = saidBy(fields(this.card))
+    const card = await this.reload()
+    if (!card) return false
+    this.card = card
+    const now = fields(card)
+    const own = saidBy(this.form)
+    this.set(Object.fromEntries(Object.entries(now).filter(([field]) => own[field] === seen[field])))
+    // what it says by now may also be his own, sent before and never answered
+    return !isOvertaken(Object.keys(now), saidBy(now), [seen, own]) || askToGoOn(CHANGED)
   }
   private async goesAgain(books: NonNullable<Operation['books']>): Promise<boolean> {
     // who doesn't see what is on the card can't tell
