@@ -67,7 +67,16 @@ test('a label is laid out with a finger, printed as it stands, saved and made th
   await button('要货分拣模板').click()
   await expect(page.getByText('暂无数据')).toBeVisible()
   await button('添加打印模板').click()
+  await button('条码').click({ trial: true })
+  const shield = await page.locator('.shield:not(.up)').evaluateHandle(element => {
+    const raised: unknown[] = []
+    new MutationObserver(changes => raised.push(changes)).observe(element, { attributeFilter: ['class'] })
+    return raised
+  })
   await button('条码').click()
+  // the list beneath, which offers it from now on, takes no touch away
+  await untilKept(page, /条码/)
+  expect(await shield.evaluate(raised => raised.length)).toBe(0)
   await drag('6901234567892', 0, 40)
   await expect(page.getByText('x:0.00mm,y:10.58mm')).toBeVisible()
   await button('条码属性').click()
