@@ -62,7 +62,10 @@ test('what is added to a rejected document that was opened to view and recalled 
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
   await office('document', {
     voucherType: 'SL_OTHER_IN',
-    voucher: { no: 'QR-BACK', state: 'REJECT', merchantId: '111', warehouseId: '1111', purchaseId: '1' },
+    voucher: {
+      ...{ no: 'QR-BACK', state: 'REJECT', orderTime: '2026-12-01' },
+      ...{ merchantId: '111', warehouseId: '1111', purchaseId: '1' },
+    },
     lines: 60,
   })
   await signIn(page)

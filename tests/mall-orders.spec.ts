@@ -103,7 +103,6 @@ test('a wholesale order becomes a sale, once; what was chosen for it outlives th
   await signIn(page)
   await button('订单管理').last().click()
   await button('继续').click()
-  await button('保存').click()
   await sale.pick('经手人', '选择经手人', '陈文静')
   await page.getByPlaceholder('请输入送货人').fill('小李')
   await button('下一步：录入单据明细').click()

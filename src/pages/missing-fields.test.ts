@@ -17,3 +17,23 @@ test.each(families)('%s has a row for whatever must be filled', async folder => 
   expect(lost).toEqual([])
   for (const { after } of page.headerRows) if (after) expect(rowFor(page.headerRows, after)).toBeDefined()
 })
+
+test.each(families)(
+  '%s: whoever comes to the goods another way is asked for what they need, also by a save',
+  async folder => {
+    const page = await openEditor(folder)
+    if (!(page instanceof DocumentEditMixin)) return
+    await page.init()
+    // one that is made of another document doesn't begin without it
+    page.loading = 'done'
+    const needed = page.nextChecks.flatMap(([test]) => (typeof test === 'string' ? [test] : []))
+    const lines = [{ goodsItemId: '1053', name: '饼干', count: 1, price: 1, amount: 1, totalAmount: 1 }]
+    for (const missing of needed) {
+      page.takeUp({ ...Object.fromEntries(needed.map(field => [field, '1'])), [missing]: '' }, lines, false)
+      expect(page.hasEntry, `${missing}: taken up`).toBe(true)
+      page.hasEntry = false
+      await page.saveOrder('NOAUDIT')
+      expect(page.hasEntry, `${missing}: saved`).toBe(true)
+    }
+  },
+)

@@ -192,7 +192,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.tableData = lines
     this.agreement?.open(lines)
     this.unconfirmed = unconfirmed
-    this.hasEntry = lines.length === 0
+    this.hasEntry = lines.length === 0 || this.firstMissing(this.nextChecks) !== undefined
     this.edited()
   }
 
@@ -338,7 +338,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Saves the document, or approves it as it was last saved. */
   async saveOrder(action: Action): Promise<void> {
     await this.submit(async () => {
-      const missing = this.firstMissing(this.saveChecks)
+      // whoever came to the goods by another way than the header's button may lack what they needed
+      const missing = this.firstMissing([...this.saveChecks, ...this.nextChecks])
       if (missing) return this.refuse(missing, 3000)
       if (this.needsLines && this.tableData.length === 0) return toast(this.noLines, 3000)
       const wrong = this.tableData.findIndex(line => this.refuseSave(line))

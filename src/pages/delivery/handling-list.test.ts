@@ -61,7 +61,7 @@ test('a handled request becomes one distribution order', async () => {
   await page.init()
   expect(page.form).toMatchObject(parties)
   expect(page.tableData).toMatchObject([{ count: 3 }])
-  await page.apply({ header: { centreWarehouseId: '1011' } })
+  await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('保存成功')
   await list.list.reload()

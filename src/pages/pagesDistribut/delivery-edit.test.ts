@@ -108,7 +108,7 @@ test('a delivery or return goes on with the request that was handed over; lines 
   expect([page.tableData.length, page.mayDelete(page.tableData[0]!)]).toEqual([1, false])
   expect(page.mayDelete({ ...page.tableData[0], merchantStockCount: '0.0000' })).toBe(true)
   // the document's own title names none of its locations
-  page.form.title = '退货'
+  Object.assign(page.form, { title: '退货', purchaseId: '3001' })
   expect(page.locationSides().map(({ title }) => title)).toEqual(['centre', ''])
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
   await page.saveOrder('NOAUDIT')
@@ -221,6 +221,7 @@ test('a price stays as the centre or the batch gives it, until an amount is type
   expect(page.tableData[0]).toMatchObject({ price: '1.2346', amount: '3.70' })
   await enter({ amount: '10' })
   expect(page.tableData[0]).toMatchObject({ price: '3.3333', amount: '10' })
+  await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
   await page.saveOrder('NOAUDIT')
   const { body } = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST')!
   expect(body.details).toMatchObject([{ price: 3.3333, amount: 10 }])

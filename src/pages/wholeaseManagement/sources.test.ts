@@ -155,10 +155,10 @@ test('goods come back from a sale into their batches, at its prices; another cus
   expect([stored, page.tableData]).toMatchObject([true, [{ ...batch, count: '12', price: 4, amount: 48 }]])
   const [line] = page.tableData
   await enterLine(page, { ...line, batchNo: '' })
+  Object.assign(page.form, { purchaseId: '3001' })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.tableData.length]).toEqual([`商品[${line!.name}],未选择批次号`, 2])
   await page.deleteOne(page.tableData[1]!)
-  Object.assign(page.form, { purchaseId: '3001' })
   await page.saveOrder('NOAUDIT')
   expect((await saves()).at(-1)).toMatchObject({
     voucher: { type: 'REFUND', saleVoucherId: sale.id },

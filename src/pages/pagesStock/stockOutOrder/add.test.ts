@@ -9,7 +9,13 @@ import type StockOutOrder from './add'
 
 const desk = useDesk()
 
-const header = { supplierId: '2001', merchantId: '111', warehouseId: '1111', purchaseId: '3001' }
+const header = {
+  supplierId: '2001',
+  merchantId: '111',
+  warehouseId: '1111',
+  purchaseId: '3001',
+  paymentTime: '2026-12-31',
+}
 const coldStore = { warehouseId: '1113', hasBatch: true, warehouseBatchOutWay: 'CK' }
 const biscuit: GoodsLine = { goodsId: '1003', goodsItemId: '1043', no: '100003', name: '饼干', supplierIds: '2001' }
 

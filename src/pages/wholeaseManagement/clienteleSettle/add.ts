@@ -207,7 +207,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   /** Who had chosen other days, but not gone on to their documents, comes back to the header. */
   override takeUp(...kept: Parameters<DocumentEditMixin['takeUp']>): void {
     super.takeUp(...kept)
-    this.hasEntry = !this.areSought
+    this.hasEntry ||= !this.areSought
   }
 
   /** Reads once more where the lines come from. Documents that can't be settled there any more go, and are named. */
