@@ -63,6 +63,23 @@ test('a sale whose answer was lost is looked up before another one is sent', asy
   expect(overlay.toast).toMatch(/生成成功$/)
 })
 
+test.each([
+  ['单据已取消，未保存的内容仅供查看', 'cancelOrder', chosen],
+  // all that the sale needs may come with the order
+  ['单据在上次保存后有变动', 'cancelOrder', undefined],
+  ['单据已审核，未保存的内容仅供查看', 'saveWholesaleVoucher', chosen],
+  ['单据在上次保存后有变动', 'saveWholesaleVoucher', undefined],
+])('%s: an order that %s has ended meanwhile isn’t sold', async (told, ended, header) => {
+  await desk.order('on', { path: 'fetchOrderInfo', reply: { content: { order: chosen } }, merge: true, times: 9 })
+  const page = await opened('8802')
+  if (header) await page.apply({ header })
+  const address = ended === 'cancelOrder' ? 'wxmall' : 'wsmall'
+  await $http.post(`${address}/wxOrders/${ended}`, { orderId: '8802', warehouseId: '1111' })
+  const before = (await sent()).length
+  expect((await Promise.all([say(true), page.saveOrder('NOAUDIT')]))[0]).toBe(told)
+  expect([page.state, (await sent()).length]).toEqual(['3', before])
+})
+
 test('an order that a colleague has corrected is read before it is sold, and what was chosen stays', async () => {
   const correct = async (count: number) => {
     const { content } = await fetchMallOrder('8802')

@@ -13,7 +13,8 @@ import { type HeaderRow, handler, remark, shownOnly, text } from '@/documents/ed
 import { warehouse } from '@/documents/editor/place-rows'
 import { CHANGED } from '@/documents/editor/server-copy'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
-import { fetchMallOrder } from '@/pages/memberMall/mall-order'
+import { flattenEnums } from '@/forms/reply-fields'
+import { fetchMallOrder, isCancelled } from '@/pages/memberMall/mall-order'
 import { withUsualState } from '@/pages/wholeaseManagement/usual-state'
 import { salesman, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
 import { ask } from '@/platform/dialogs'
@@ -64,18 +65,16 @@ export default class MallSale extends WholesaleEdit {
     ['purchaseId', '请选择经手人'],
     [() => !isDelivered(this.form) || Boolean(this.form.deliverName), '请选择送货人', 'deliverName'],
   ]
-  /** Work that is taken up again begins at the lines. */
-  override readonly saveChecks = this.nextChecks
+  override readonly saveChecks = []
 
   /** Nothing is approved here. */
   override may() {
     return false
   }
   override get mark(): readonly [string, string] {
-    return [this.isClosed(this.form) ? '已审核' : '', 'var(--good)']
-  }
-  protected override isClosed(header: VoucherHeader) {
-    return super.isClosed(header) || Boolean(header.billNo)
+    const { form } = this
+    if (isCancelled(form)) return [form.orderStateText ?? '已取消', 'var(--danger)']
+    return [this.isClosed(form) ? '已审核' : '', 'var(--good)']
   }
 
   // ---- the order and its sale ----
@@ -83,7 +82,10 @@ export default class MallSale extends WholesaleEdit {
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await fetchMallOrder(this.selectId)
     if (!content?.order) return reply
-    const voucher = withUsualState({ ...content.order })
+    const order = flattenEnums({ ...content.order })
+    // for its sale an order is as final as a document, once it was cancelled or sold
+    const state = isCancelled(order) ? 'ZUOFEI' : order.billNo ? 'AUDIT' : order.state
+    const voucher = withUsualState({ ...order, state })
     return { ...reply, content: { voucher, details: content.details?.map(taken), orderPrefix: 'PX' } }
   }
 
@@ -111,7 +113,7 @@ export default class MallSale extends WholesaleEdit {
   }
   /** No second sale is made of the order, even if its screen stays. */
   private sold(billNo: string | undefined): void {
-    this.form.billNo = billNo
+    Object.assign(this.form, { billNo, state: 'AUDIT' })
     this.happened('saved')
   }
 
