@@ -68,6 +68,15 @@ test('what another warehouse held limits no line', async () => {
   expect([shown(), page.tableData[0]?.locationId]).toEqual([[['', '盒[1.000]']], ''])
 })
 
+test('an adjustment that comes without its lines has not loaded: it would be saved without them', async () => {
+  const details = [{ goodsItemId: '1041', count: 1 }]
+  const { id } = await desk.order('document', { voucherType: 'SL_STORE_ADJUST', voucher: {}, details })
+  const reply = { content: { detailList: null } }
+  await desk.order('on', { path: 'storeAdjustOrders/create', reply, merge: true })
+  const page = await openEditor<StockAdjust>('stockManagament/stockAdjust', { id })
+  expect([await page.init(), page.loading, await page.init(), page.loading]).toEqual([false, 'failed', true, 'done'])
+})
+
 test('boxes are compared with a stock in pieces, and a stock that nobody knows limits nothing', async () => {
   const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', type: 'MINUSSTORE' }
   const details = [{ goodsItemId: '1046', ratio: 24, count: 2, sysStockCount: 47 }]

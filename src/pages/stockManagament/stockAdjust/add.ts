@@ -33,7 +33,7 @@ interface AdjustType extends Option {
 interface AdjustReply {
   storeOutInOrder?: Record<string, unknown>
   storeOrderTypes?: AdjustType[]
-  detailList?: AdjustLine[]
+  detailList?: AdjustLine[] | null
   orderPrefix?: string
   changeData?: Record<string, unknown>
   taskId?: string
@@ -144,11 +144,11 @@ export default class StockAdjust extends DocumentEditMixin {
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await $http.get<AdjustReply>(`${this.httpPrefix}/create`, { id: this.selectId })
     if (!content) return reply
-    const { storeOutInOrder = {}, storeOrderTypes, detailList = [], orderPrefix, changeData, taskId } = content
+    const { storeOutInOrder = {}, storeOrderTypes, detailList, orderPrefix, changeData, taskId } = content
     const typeName = storeOrderTypes?.find(({ type }) => type === storeOutInOrder.type)?.text
     const orderTime = storeOutInOrder.orderTime && new DateHelper(String(storeOutInOrder.orderTime)).format()
     const voucher = { ...storeOutInOrder, typeName, orderTime }
-    const details = detailList.map(taken)
+    const details = detailList?.map(taken)
     const optionData = { storeOrderTypes }
     return { ...reply, content: { voucher, details, optionData, orderPrefix, exceptionDetails: changeData, taskId } }
   }
