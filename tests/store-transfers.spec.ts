@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilKept } from './office'
 
 test('one store asks, another one sends, less has come, and the sender puts that right', async ({ page, browser }) => {
   const asking = new DocumentSteps(page)
@@ -51,6 +51,13 @@ test('one store asks, another one sends, less has come, and the sender puts that
   await sending.type('4')
   await sending.enter()
   await place(sending, 'A10')
+  // the app is closed: who deals with the application again goes on
+  await untilKept(sending.page, /"count":"4"/)
+  await signIn(sending.page, 'lin', '', 'neighbour')
+  await open(sending, '申请处理')
+  await sending.button('处理').first().click()
+  await expect(sending.text('已恢复未保存的内容')).toBeVisible()
+  await expect(sending.text(/^4\.00/)).toBeVisible()
   await sending.save()
   await sending.audit()
   await sending.back()

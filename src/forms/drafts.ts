@@ -13,6 +13,8 @@ export interface Draft {
   path: string
   /** The document on the server; empty for a new one. */
   documentId: string
+  /** The documents that a new one answers. */
+  answers?: readonly string[]
   no: string
   at: string
   /** How many lines a document has. */

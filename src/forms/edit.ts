@@ -41,14 +41,24 @@ export abstract class Edit extends Behaviour {
   left = false
   /** The address at which the list opens unsaved work again, where that isn't the screen's path alone. */
   readonly keptAt: string | undefined
+  /** What was entered in an earlier visit is to take the place of what it begins with. */
+  resumes: boolean
+  /** What a list has handed over, to be answered by a new one. */
+  readonly handed: string | undefined
 
   constructor({ query, onLeave }: Pick<Screen, 'query' | 'onLeave'>) {
     super()
     this.selectId = query.id ?? ''
     this.show = Boolean(query.show)
+    this.resumes = Boolean(query.draft)
     onLeave.add(() => {
       this.left = true
     })
+  }
+
+  /** The documents that a new one answers by now: unsaved work on it belongs to them. */
+  get answers(): readonly string[] {
+    return this.handed ? [this.handed] : []
   }
 
   get readonly(): boolean {

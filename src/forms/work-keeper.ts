@@ -1,10 +1,11 @@
 import { watch } from 'vue'
 import { DateHelper } from '@/common/date-helper'
+import { sameId } from '@/common/ids'
 import { keptTexts } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
 import { masked, toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import { currentOwner, draftsOf, dropDraft, listDraft } from './drafts'
+import { currentOwner, type Draft, draftsOf, dropDraft, listDraft } from './drafts'
 import { askToGoOn, type Edit } from './edit'
 
 /** So many lines are written at once: a long document must not hold the user up. */
@@ -40,11 +41,11 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
 
   constructor(
     protected readonly page: Page,
-    screen: Screen,
+    private readonly screen: Screen,
     private readonly path: string,
   ) {
-    let resumes = screen.query.draft
-    this.waits = Boolean(resumes)
+    let resumes = screen.query.draft || this.found
+    this.waits = page.resumes = Boolean(resumes)
     this.stops = [
       watch(
         // a task that is still running may change once more what has arrived
@@ -65,6 +66,16 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       if (this.kept && !page.unsaved) void dropDraft(this.id)
       this.keep()
     })
+  }
+
+  /** Whoever opens something to work on it goes on with what he hasn't saved of it, whichever way he has come. */
+  private get found(): string | undefined {
+    const { show, selectId, handed } = this.page
+    const belongs = ({ documentId, path, answers = [] }: Draft) =>
+      selectId
+        ? sameId(documentId, selectId) && path === this.path
+        : !documentId && answers.some(id => sameId(id, handed))
+    return show ? undefined : draftsOf(this.screen.path).find(belongs)?.id
   }
 
   /** What the user changes, besides the lines. */
@@ -116,7 +127,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   private async write(work: Work): Promise<void> {
     this.kept = true
     const { page, id, serials, lines, owner, path } = this
-    const { unconfirmed, selectId: documentId } = page
+    const { unconfirmed, selectId: documentId, answers } = page
     const fresh: [string, object][] = []
     const order = lines?.map(line => {
       const known = serials.get(line)
@@ -129,7 +140,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     const text = JSON.stringify({ ...work, unconfirmed, order } satisfies Kept, (_, value) => value ?? null)
     // after a save without an answer its time stays: the list of that day shows whether it arrived
     const at = (unconfirmed && page.sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
-    const draft = { id, owner, path, documentId, no: this.name || '', at, lines: lines?.length, unconfirmed }
+    const draft = { id, owner, path, documentId, answers, no: this.name || '', at, lines: lines?.length, unconfirmed }
 
     const next = () => fresh.splice(0, SLICE).map(([key, line]) => [key, JSON.stringify(line)] as const)
     while (fresh.length > SLICE) await keptTexts.write(next())
@@ -166,7 +177,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       if (!clash || (await askToGoOn(clash))) {
         this.id = id
         this.kept = true
-        this.page.sentAt = draftsOf(this.path).find(draft => draft.id === id)?.at ?? ''
+        this.page.sentAt = draftsOf(this.screen.path).find(draft => draft.id === id)?.at ?? ''
         order.forEach((serial, at) => {
           if (found[at]) this.serials.set(found[at], serial)
           this.next = Math.max(this.next, serial + 1)

@@ -1,12 +1,23 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { DocumentRow } from '@/common/voucher'
+import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import { type List, makeList } from '@/documents/list/document-list'
-import { currentOwner, listDraft } from '@/forms/drafts'
+import { currentOwner, draftsOf, listDraft } from '@/forms/drafts'
+import { screens, setUpNavigation } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
 import { titles } from '@/routes'
-import { openScreen, useDesk } from '@/testing/desk'
+import { openEditor, openScreen, useDesk } from '@/testing/desk'
 import { useKeptTexts } from '@/testing/kept-texts'
 
-useDesk()
+const desk = useDesk()
 useKeptTexts()
+
+/** The session ends: nobody is asked, and what was entered is kept. */
+async function endSession(): Promise<void> {
+  for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
+  for (let pause = 0; pause < 3; pause++) await new Promise(resolve => setTimeout(resolve, 60))
+}
+afterEach(endSession)
 
 const lists = import.meta.glob<{ default: List }>('./**/index.ts')
 
@@ -21,4 +32,78 @@ test('what is left unsaved in any editor is offered again by a list', { timeout:
     for (const { id } of list ? makeList(list.default, openScreen(path)).drafts : []) offered.add(id)
   }
   expect(editors.filter(path => !offered.has(path))).toEqual([])
+})
+
+const parties = { merchantId: '111', warehouseId: '1111', centreId: '101', purchaseId: '3001' }
+const sender = { outMerchantId: '112', outWarehouseId: '1122', schemeId: '1' }
+const stored = (voucherType: string, more: object = {}) => {
+  const voucher = { ...parties, ...sender, state: 'AUDIT', deliveryState: 'NO', hasNoDelivery: true, ...more }
+  const details = [{ goodsItemId: '1053', count: 3, price: 2 }]
+  return async (): Promise<{ id: string; no: string }> => {
+    const { id, no } = await desk.order('document', { voucherType, voucher, details })
+    return { ...voucher, id, no }
+  }
+}
+/** An application whose delivery has been saved, but not approved. */
+const begun = async () => {
+  const { id: deliverVoucherId } = await stored('SL_BRANCH_TRANSFER_DELIVERY', { state: 'NOAUDIT' })()
+  return { ...(await stored('SL_BRANCH_TRANSFER_APPLY')()), deliverVoucherId }
+}
+const promotion = (id: string, state: string) => async () => ({ id, state, type: 'PZJZK' })
+
+test.each([
+  ['stockManagament/otherIn', '编辑', stored('SL_OTHER_IN', { state: 'NOAUDIT' })],
+  ['storeAllocation/transfersHandle', '处理', stored('SL_BRANCH_TRANSFER_APPLY')],
+  ['storeAllocation/transfersHandle', '处理', begun],
+  [
+    'storeAllocation/transfersDeliveryManage',
+    '复审',
+    stored('SL_BRANCH_TRANSFER_DELIVERY', { confirmState: 'RECHECK' }),
+  ],
+  ['delivery/requireGoodsHandle', '处理', stored('SL_REQUIRE_APPLY')],
+  ['delivery/backRequireGoodsHandle', '处理', stored('SL_REFUND_APPLY')],
+  ['marketing/marketingList', '编辑', promotion('9003', 'NOAUDIT')],
+  ['marketing/marketingList', '修订', promotion('9001', 'ENABLED')],
+])('%s: %s goes on with what was not saved; 查看 and 复制 don’t', async (folder, text, put) => {
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
+  const states = (field: string) => /[sS]tate$|^type$/.test(field)
+  const keyed = Object.entries(await put()).map(([field, value]) => [field, states(field) ? { key: value } : value])
+  const row: DocumentRow = Object.fromEntries(keyed)
+  const { default: list } = await lists[`./${folder}/index.ts`]!()
+  const page = makeList(list, openScreen(`/pages/${folder}/index`))
+  const press = async (text: string) => {
+    screens.splice(0)
+    const button = page.buttons(row).find(button => button.text === text)
+    if (!button) return undefined
+    void button.run(page, row)
+    await vi.waitFor(() => expect(screens).toHaveLength(1))
+    const { path, query } = screens[0]!
+    const editor = await openEditor(path.split('/').slice(2, -1).join('/'), query)
+    new DraftKeeper(editor, screens[1]!)
+    await editor.init()
+    return editor
+  }
+  const editor = await press(text)
+  const { path } = screens[1]!
+  await editor?.apply({ header: { remark: '盒' }, lines: [{ ...editor.tableData[0]!, count: '2' }] })
+  await vi.waitFor(() => expect(draftsOf(path)).toHaveLength(1))
+  await endSession()
+
+  const again = await press(text)
+  await vi.waitFor(() => expect(overlay.toast).toBe('已恢复未保存的内容'))
+  expect(again?.tableData).toMatchObject([{ count: '2' }])
+  await endSession()
+  for (const other of ['查看', '复制']) expect((await press(other))?.resumes ?? false).toBe(false)
+})
+
+test('what was begun for an application belongs to its delivery once that is saved', async () => {
+  const { id: applyVoucherId, no: applyVoucherNo } = await stored('SL_BRANCH_TRANSFER_APPLY')()
+  const page = await openEditor('storeAllocation/transfersDeliveryManage', { applyVoucherId, applyVoucherNo })
+  const { path } = screens[0]!
+  new DraftKeeper(page, screens[0]!)
+  await page.init()
+  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ documentId: '', answers: [applyVoucherId] }]))
+  await page.saveOrder('NOAUDIT')
+  await page.apply({ header: { remark: '盒' } })
+  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ documentId: page.form.id, path }]))
 })

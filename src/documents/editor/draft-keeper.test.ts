@@ -40,6 +40,12 @@ async function open(
   await page.init()
   return page
 }
+/** A colleague has it open on his own device. */
+async function elsewhere(id: string, family = 'stockManagament/otherIn'): Promise<DocumentEditMixin> {
+  const page = await openEditor(family, { id })
+  await page.init()
+  return page
+}
 const drafts = (count: number) =>
   vi.waitFor(() => {
     expect(draftsOf(path)).toHaveLength(count)
@@ -197,7 +203,7 @@ test('who leaves while his save runs as a task keeps what he entered, in case it
 
 /** A colleague changes the first line of a document and saves it. */
 async function interfere(id: string, family?: string, change: Partial<GoodsLine> = { count: '7' }): Promise<void> {
-  const other = await open({ id }, family)
+  const other = await elsewhere(id, family)
   other.editGood(0, { ...other.tableData[0], ...change })
   const saved = other.saveOrder('NOAUDIT')
   if (family) await say(true)
@@ -275,16 +281,15 @@ test('an acceptance that is taken up again is asked about once a colleague has s
 test('a colleague’s discount is asked about; what has no lines is read in its header', async () => {
   const family = 'marketing/marketingList/PZJZK'
   const wholeStore = { id: '9003' }
-  const discount = async (rate: string) => {
-    const page = await open(wholeStore, family)
+  const discount = async (page: DocumentEditMixin, rate: string) => {
     await page.apply({ header: { rules: { ...page.form.rules, discount: rate } } })
     return page
   }
-  await discount('80')
+  await discount(await open(wholeStore, family), '80')
   const draft = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
   const again = () => open({ ...wholeStore, draft: draft.id }, family)
   endSession()
-  await (await discount('70')).saveOrder('NOAUDIT')
+  await (await discount(await elsewhere('9003', family), '70')).saveOrder('NOAUDIT')
   const { form } = await again()
   expect([await say(false), form.rules?.discount]).toEqual([CHANGED, '70'])
 
@@ -429,7 +434,7 @@ test('a document that others have gone on with: approved it is only shown, chang
   const draft = await drafts(1)
   endSession()
 
-  const other = await open({ id })
+  const other = await elsewhere(id)
   other.editGood(0, { ...biscuit, count: '9' })
   await other.saveOrder('NOAUDIT')
   const refused = await resume(draft)

@@ -283,25 +283,6 @@ test('the work of a user who has lost the right to go on with it waits', async (
   expect([opened.mock.calls.map(([, id]) => id), overlay.toast]).toEqual([['7'], '您没有权限编辑其他入库单列表'])
 })
 
-test('who edits a stored document finds what he has not saved of it', async () => {
-  const list = await openList()
-  const draft = {
-    owner: currentOwner(),
-    path: '/pages/stockManagament/otherIn/add',
-    no: '',
-    at: '',
-    unconfirmed: false,
-  }
-  for (const documentId of ['', '7']) await listDraft({ ...draft, id: `draft${documentId}`, documentId })
-  const opened = vi.spyOn(list, 'openBeside').mockResolvedValue()
-  for (const id of ['7', '8', '']) list.addInventory(id)
-  expect(opened.mock.calls.map(([, id, more]) => [id, more])).toEqual([
-    ['7', { draft: 'draft7' }],
-    ['8', undefined],
-    ['', undefined],
-  ])
-})
-
 test('a list names its right to create, what its totals add up, and its other editors', async () => {
   const folder = '/pages/stockManagament/otherIn'
   const draft = { documentId: '', no: '', unconfirmed: false, owner: currentOwner() }

@@ -197,10 +197,11 @@ export class DocumentListMixin extends Behaviour {
   }
 
   /** Rights can go while unsaved work waits: it goes on waiting then. */
-  private mayResume({ documentId, path }: Draft): boolean {
+  private mayResume({ documentId, path, answers = [] }: Draft): boolean {
     const { creates, buttons = [editButton] } = this.kind
     if (path !== this.editor) return true
-    if (!documentId) return creates === null || this.mayCreate
+    // what answers another document may have been begun in that one's list, by another right
+    if (!documentId) return creates === null || answers.length > 0 || this.mayCreate
     const edits = buttons.filter(({ run }) => run === editButton.run)
     return edits.length === 0 || edits.some(({ code }) => this.hasPermission(code))
   }
@@ -220,10 +221,9 @@ export class DocumentListMixin extends Behaviour {
     void this.openBeside(this.editor, id, { show: '1' })
   }
 
-  /** Opens a document or record of any kind to edit, with what the user has not saved of it, or a new one. */
+  /** Opens a document or record of any kind to edit, or a new one. */
   addInventory(id = ''): void {
-    const draft = this.drafts.find(({ documentId, path }) => id && sameId(documentId, id) && path === this.editor)
-    void this.openBeside(this.editor, id, draft && { draft: draft.id })
+    void this.openBeside(this.editor, id)
   }
 
   goBack(): void {

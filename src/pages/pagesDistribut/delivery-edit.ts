@@ -77,11 +77,17 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return withBothStocks(item)
   }
 
-  /** Goes on with a request that another list has handed over. */
+  /** The request that another list has handed over. */
+  private readonly request = parseJson<DocumentRow>(this.screen.query.data)
+  override readonly handed = this.request?.id
+  override get answers() {
+    return sourcesIn(this.form.applyVouchers).map(({ id }) => id)
+  }
+  /** Goes on with that request. */
   override async init(happening?: Happening): Promise<boolean> {
     const loaded = await super.init(happening)
-    const request = parseJson<DocumentRow>(this.screen.query.data)
-    if (loaded && !this.selectId && !this.form.applyVouchers && request?.centreId && request.merchantId) {
+    const { selectId, form, resumes, request } = this
+    if (loaded && !selectId && !form.applyVouchers && !resumes && request?.centreId && request.merchantId) {
       const change = await reading('加载中', () => takeRequests(this, [request], this.requests, true))
       if (change) await this.apply(change)
     }

@@ -133,9 +133,6 @@ test('an application that is handed over becomes a delivery and stays its own; o
     false,
     no,
   ])
-  expect(page.keptAt).toBe(
-    `/pages/storeAllocation/transfersDeliveryManage/add?applyVoucherId=${id}&applyVoucherNo=${no}`,
-  )
 })
 
 test('who deals with an application sends its quantities as they are; those of 0 go before the approval', async () => {

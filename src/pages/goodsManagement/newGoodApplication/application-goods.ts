@@ -21,16 +21,16 @@ const MOST_BYTES = 500 * 1024 + 511
 /** The form of a goods that an application asks for: it begins with what the application says, and decides on it. */
 export class ApplicationGoods extends GoodsEdit {
   private readonly application: Application
-  private readonly resumes: boolean
   override readonly keptAt: string
+  override readonly handed: string | undefined
   override readonly staysDry = ['COMBINATION', 'MIXED', 'CODE', 'SPLIT']
   protected override readonly followsAlways = true
 
   constructor({ path, query: { obj = '', draft = '' }, onLeave }: Pick<Screen, 'path' | 'query' | 'onLeave'>) {
     const application = parseJson<Application>(obj) ?? {}
-    super({ query: { isEdit: application.isEdit ? '1' : '' }, onLeave })
+    super({ query: { isEdit: application.isEdit ? '1' : '', draft }, onLeave })
     this.application = application
-    this.resumes = draft !== ''
+    this.handed = application.id
     this.keptAt = `${path}?obj=${encodeURIComponent(obj)}`
   }
 

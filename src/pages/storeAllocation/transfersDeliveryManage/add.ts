@@ -48,13 +48,10 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   /** The application that the list of those to be dealt with has handed over. */
-  private readonly handed = this.screen.query.applyVoucherId
-  /** Unsaved work opens again with it. */
-  override readonly keptAt: string | undefined = this.handed && this.addressWith('applyVoucherId', 'applyVoucherNo')
-
-  protected addressWith(...names: readonly string[]): string {
-    const { path, query } = this.screen
-    return `${path}?${new URLSearchParams(names.map(name => [name, query[name] ?? '']))}`
+  override readonly handed = this.screen.query.applyVoucherId
+  override get answers() {
+    const { applyVoucherId } = this.form
+    return applyVoucherId ? [applyVoucherId] : []
   }
 
   /** A new one goes by its application's number. */
@@ -89,7 +86,7 @@ export default class TransferDelivery extends TransferEdit {
   override async init(happening?: Happening): Promise<boolean> {
     const loaded = await super.init(happening)
     const { handed: id, selectId, form, screen } = this
-    if (!loaded || !id || selectId || form.applyVoucherId || screen.query.draft) return loaded
+    if (!loaded || !id || selectId || form.applyVoucherId || this.resumes) return loaded
     const application = await reading('加载中', () => readApplication({ id, no: screen.query.applyVoucherNo ?? '' }))
     if (!application || this.left) return loaded
     if (!isAnswered(application)) return this.apply(taken(application))
@@ -190,7 +187,7 @@ class DeliveredLine extends TransferLine<TransferDelivery> {
 
 /** The other store has accepted less than was sent: the sender puts his approved delivery right, and finishes it. */
 class DeliveryReview extends TransferDelivery {
-  override readonly keptAt = this.addressWith('confirm')
+  override readonly keptAt = `${this.screen.path}?confirm=true`
   override readonly approves = 'check'
   override readonly leavesToHeader = true
   override readonly buttons = ['保存', '复审'] as const
