@@ -281,6 +281,9 @@ test('the work of a user who has lost the right to go on with it waits', async (
   storage.setJson('permissions', ['otherIn:details', 'otherIn:update'])
   for (const documentId of ['', '7']) list.resumeDraft({ ...draft, documentId })
   expect([opened.mock.calls.map(([, id]) => id), overlay.toast]).toEqual([['7'], '您没有权限编辑其他入库单列表'])
+  // an application is dealt with by a right of its own
+  list.resumeDraft({ ...draft, documentId: '', answers: ['9'] })
+  expect(opened).toHaveBeenCalledTimes(2)
 })
 
 test('a list names its right to create, what its totals add up, and its other editors', async () => {
