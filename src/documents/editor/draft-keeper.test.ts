@@ -488,7 +488,7 @@ test('a price that a colleague has changed meanwhile is not written over without
   const draft = kept()!.id
   endSession()
 
-  const other = await open({ id }, family)
+  const other = await elsewhere(id, family)
   other.editGood(1, { ...other.tableData[1], vipPrice: 7 })
   await other.saveOrder('NOAUDIT')
   await open({ id, draft }, family)
