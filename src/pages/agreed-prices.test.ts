@@ -20,6 +20,8 @@ const agreed = {
 }
 /** Another order has asked for the same goods at another price. */
 const dearer = { ...agreed, price: 9, amount: 4320 }
+/** What a document before has said of them, which the user has taken by mistake. */
+const mistaken = { ...agreed, price: 2, amount: 960, deliveryPrice: 3, deliveryAmount: 1440 }
 /** What the catalogue asks for them today. */
 const today = 9.9
 const goods = {
@@ -44,11 +46,12 @@ const happenings = {
     const change = await page.batches?.choose('BO', page.tableData)
     if (change) await page.apply(change)
   },
-  'the app was closed': async (page: DocumentEditMixin) => page.takeUp(page.form, page.tableData, false),
 }
 type Happening = keyof typeof happenings
 
-test.each([
+/** What takes goods from a document before: from which one, and of what type that is. */
+type Taker = [folder: string, label: string, voucherType: string]
+const functions: Taker[] = [
   ['pagesStock/stockInOrder', '订货单', 'SL_PURCHASE_ORDER'],
   ['pagesStock/stockOutOrder', '入库单', 'SL_STORE_IN'],
   ['pagesDistribut/requireSupplier', '订货单', 'SL_SUPPLIER_DELIVER_PURCHASE'],
@@ -56,36 +59,61 @@ test.each([
   ['wholeaseManagement/salesOrder', '订货单', 'SL_WHOLESALE_PURCHASE'],
   ['wholeaseManagement/salesReturnOrder', '销售单', 'SL_WHOLESALE_SALE'],
   ['storeAllocation/transfersDeliveryManage', '申请单', 'SL_BRANCH_TRANSFER_APPLY'],
-])('%s: all of a goods cost what was agreed on, on however many lines', async (folder, label, voucherType) => {
-  const begin = async () => {
-    const voucher = { ...parties, state: 'AUDIT' }
-    const source = await desk.order('document', { voucherType, voucher, details: [agreed, dearer] })
-    const page = await openEditor(folder)
-    await page.init()
+]
+
+/** Such a document, and the editor that has taken it. */
+async function take([folder, label, voucherType]: Taker, details: GoodsLine[], id = '') {
+  const source = await desk.order('document', { voucherType, voucher: { ...parties, state: 'AUDIT' }, details })
+  const page = await openEditor(folder, { id })
+  await page.init()
+  const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
+  await answer(SelectDocuments, [{ ...parties, id: source.id, no: source.no }])
+  // some have asked in the picker
+  if (id) await Promise.race([picked, say(true)])
+  await picked
+  await page.apply({ header: { purchaseId: '3001', paymentTime: '2026-12-01' } })
+  return page
+}
+
+test.each(functions)('%s: all of a goods cost what was agreed on, on however many lines', async (...one) => {
+  const [folder] = one
+  const begin = async (details = [agreed, dearer], id = '') => {
+    const page = await take(one, details, id)
     Object.assign(page.settingForm, { voucherQualityPeriod: false })
-    const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
-    await answer(SelectDocuments, [{ ...parties, id: source.id, no: source.no }])
-    await picked
-    await page.apply({ header: { purchaseId: '3001', paymentTime: '2026-12-01' } })
     page.hasEntry = false
     // what they cost again without the batch that they came from
-    expect(page.tableData.map(line => Number(page.startingPrice(line)).toFixed(2))).toEqual(['7.71', '9.00'])
+    const prices = details.map(({ price }) => price.toFixed(2))
+    expect(page.tableData.map(line => Number(page.startingPrice(line)).toFixed(2))).toEqual(prices)
     return page
   }
-  const saved = await begin()
-  for (const line of saved.tableData) await enterLine(saved, line, { count: '480' })
-  await saved.saveOrder('NOAUDIT')
-  expect(saved.selectId).not.toBe('')
-  const again = async () => {
-    const page = await openEditor(folder, { id: saved.selectId })
+  const save = async (page: DocumentEditMixin) => {
+    for (const line of page.tableData) await enterLine(page, line, { count: '480' })
+    await page.saveOrder('NOAUDIT')
+    expect(page.selectId).not.toBe('')
+    return page.selectId
+  }
+  const open = async (id: string) => {
+    const page = await openEditor(folder, { id })
     await page.init()
     return page
   }
+  const [saved, wrong] = [await save(await begin()), await save(await begin([mistaken]))]
+  const ways = {
+    begun: begin,
+    'opened again': () => open(saved),
+    'put right, and taken up again before it was saved': async () => {
+      const { selectId, form, tableData } = await begin(undefined, wrong)
+      const page = await open(selectId)
+      page.takeUp(form, tableData, false)
+      return page
+    },
+  }
+  type Way = keyof typeof ways
 
   const before = fc.uniqueArray(fc.constantFrom(...(Object.keys(happenings) as Happening[])))
   await fc.assert(
-    fc.asyncProperty(fc.boolean(), before, async (isSaved, happened) => {
-      const page = await (isSaved ? again() : begin())
+    fc.asyncProperty(fc.constantFrom(...(Object.keys(ways) as Way[])), before, async (way, happened) => {
+      const page = await ways[way]()
       for (const one of happened) await happenings[one](page)
       const opened = page.toControl({ item: goods, type: 'add', index: -1 })
       const dialog = await shown(ControlGood)
@@ -99,4 +127,10 @@ test.each([
     }),
     { seed: 1, numRuns: 12 },
   )
+})
+
+test.each(functions)('%s: goods go out for what they cost, where nobody has entered an amount', async (...one) => {
+  const { tableData } = await take(one, [{ ...agreed, amount: 0 }])
+  const [{ count, amount } = {}] = tableData
+  expect(Number(amount)).toBe(Number(count) && 3699.98)
 })

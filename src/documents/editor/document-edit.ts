@@ -1,6 +1,7 @@
 import { DateHelper, today } from '@/common/date-helper'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
+import { valueKey } from '@/common/values'
 import {
   type Action,
   type GoodsLine,
@@ -185,12 +186,13 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   readonly endsOn: 'expireAt' | 'validityTime' | 'validTime' | undefined
   /** Goes on with what was entered in an earlier visit. A last day that has gone by since is that of a new document. */
   takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    const { endsOn, form: begun } = this
+    const { endsOn, form: begun, sourceFields } = this
     this.form = { ...begun, ...this.asItStands(form) }
     const isOver = endsOn && !this.selectId && new DateHelper(form[endsOn]).isBefore(today())
     if (isOver) this.form[endsOn] = begun[endsOn]
     this.tableData = lines
-    this.agreement?.open(lines)
+    // where he had chosen another source, what was agreed on lies with its lines, and not with those that were loaded
+    if (sourceFields.some(field => valueKey(form[field]) !== valueKey(begun[field]))) this.agreement?.take(lines)
     this.unconfirmed = unconfirmed
     this.hasEntry = lines.length === 0 || this.firstMissing(this.nextChecks) !== undefined
     this.edited()

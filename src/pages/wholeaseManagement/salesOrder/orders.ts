@@ -3,6 +3,7 @@ import { sameId } from '@/common/ids'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type SourceRef, sources } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
+import { toldAmount } from '@/rules/amounts'
 import { withoutPlace } from '@/rules/locations'
 import type { NamedRow } from '@/select-model'
 import { pickDocuments } from '../sources'
@@ -80,7 +81,11 @@ export const orders = sources({
           purchaseVoucherIds: picked.map(({ id }) => String(id)),
           purchaseVoucherNos: picked.map(({ no }) => no),
         },
-        lines: lines.map(line => ({ ...(isHere ? line : withoutPlace(line)), purchaseCount: line.count })),
+        lines: lines.map(line => ({
+          ...(isHere ? line : withoutPlace(line)),
+          amount: toldAmount(line),
+          purchaseCount: line.count,
+        })),
       }
     )
   },
