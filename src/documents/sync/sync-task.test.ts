@@ -36,6 +36,7 @@ test('it is done once no device that was chosen has kept its old prices', async 
   expect(await run(told({ code: 0 }))).toMatchObject({ toast: '同步完成' })
   expect(await run(told({ ...end, eleResult: [sent], dzcResult: [failed] }))).toMatchObject({ toast: '同步完成' })
   expect(await run(told({ ...end, eleResult: [sent, failed] }))).toMatchObject({ labels: 2, toast: '同步失败' })
+  expect(await run(told({ ...end, dzjqState: '-1' }))).toMatchObject({ toast: '同步失败' })
 })
 
 test('a failed task and a refused start are told as such', async () => {

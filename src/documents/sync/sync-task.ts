@@ -122,7 +122,7 @@ export class SyncTask extends Behaviour {
 
   /** Whether goods still cost what they did on one of these devices. What came with the document tells of earlier sendings. */
   private failed(state: DeviceState, devices: readonly { status?: number }[]): boolean {
-    return state === -1 || (this.told > 0 && devices.some(({ status }) => toNumber(status) === 2))
+    return toNumber(state) === -1 || (this.told > 0 && devices.some(({ status }) => toNumber(status) === 2))
   }
 
   /** Follows the sending no longer; the server goes on by itself. */
