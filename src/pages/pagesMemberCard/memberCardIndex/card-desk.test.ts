@@ -486,4 +486,14 @@ test("a card's history comes page by page; figures that can't be read are left o
 
   await page.choose('endTime', '2000-01-02')
   expect(page.list.rows).toEqual([])
+
+  // whoever spends all and pays in as much again has the same record twice
+  const paidIn = { type: 'recharge', content: '{"beforeAmount":0,"afterAmount":100}' }
+  for (const remark of ['消费1', '消费2']) {
+    const reply = { content: { totalPage: 2, content: [paidIn, ...Array(9).fill({ type: 'consumption', remark })] } }
+    await office.order('on', { path: 'queryVipDetails', reply })
+  }
+  await page.choose('endTime', '2099-12-31')
+  await page.list.more()
+  expect(page.list.rows.length).toBe(20)
 })

@@ -144,18 +144,20 @@ const closing: readonly Fact[] = [
 ]
 
 interface ShownRecord {
+  place: string
   heading: string
   columns: readonly (readonly ShownFact[])[]
   closing: readonly ShownFact[]
 }
 
 /** A record as it is read. One whose figures are no record shows none. */
-function shownRecord(record: CardHistoryRecord): ShownRecord {
+function shownRecord(record: CardHistoryRecord, place: string): ShownRecord {
   const { vipNo, vipType, remark = '', merchantName = '' } = record
   const figures = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
   const filled = (facts: readonly Fact[], from: object): readonly ShownFact[] =>
     facts.map(([label, field]) => [label, (from as Record<string, unknown>)[field]])
   return {
+    place,
     heading: `${remark}\u00a0\u00a0[${merchantName}]`,
     columns: (kinds[record.type ?? ''] ?? []).map(facts => filled(facts, figures)),
     closing: filled(closing, record),
@@ -166,7 +168,13 @@ function shownRecord(record: CardHistoryRecord): ShownRecord {
 export class CardHistory extends Behaviour {
   startTime = ''
   endTime = ''
-  readonly list = new PagedList<ShownRecord>((page, size) => this.fetchPage(page, size), 10)
+  /** Nothing names a record but its place: who pays in as much again, after he has spent it all, has the same one twice. */
+  readonly list = new PagedList<ShownRecord>(
+    (page, size) => this.fetchPage(page, size),
+    10,
+    undefined,
+    ({ place }) => place,
+  )
 
   constructor(private readonly card: MemberCard) {
     super()
@@ -195,6 +203,6 @@ export class CardHistory extends Behaviour {
     })
     if ('failure' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')
-    return { ...reply, rows: reply.rows.map(shownRecord) }
+    return { ...reply, rows: reply.rows.map((record, at) => shownRecord(record, `${pageNumber}/${at}`)) }
   }
 }
