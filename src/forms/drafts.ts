@@ -35,11 +35,12 @@ export const currentOwner = (): string => {
   return [merchantId, [id, username, employeeId].find(isId)].join('/')
 }
 
+/** Whether unsaved work belongs to the editor at an address, whatever else it was opened with. */
+export const isOf = ({ path }: Draft, address: string): boolean => path === address || path.startsWith(`${address}?`)
+
 /** What the signed-in user has not saved in one of these editors, the last first. */
-export const draftsOf = (...paths: readonly string[]): Draft[] =>
-  known.value.filter(
-    ({ path, owner }) => owner === currentOwner() && paths.some(of => path === of || path.startsWith(`${of}?`)),
-  )
+export const draftsOf = (...addresses: readonly string[]): Draft[] =>
+  known.value.filter(draft => draft.owner === currentOwner() && addresses.some(address => isOf(draft, address)))
 
 /**
  * Earlier versions of the app have listed it in the plain storage. What is removed there can come back when the app ends

@@ -5,6 +5,7 @@ import { type List, makeList } from '@/documents/list/document-list'
 import { currentOwner, draftsOf, listDraft } from '@/forms/drafts'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
 import { titles } from '@/routes'
 import { openEditor, openScreen, useDesk } from '@/testing/desk'
 import { useKeptTexts } from '@/testing/kept-texts'
@@ -64,7 +65,7 @@ test.each([
   ['delivery/backRequireGoodsHandle', '处理', stored('SL_REFUND_APPLY')],
   ['marketing/marketingList', '编辑', promotion('9003', 'NOAUDIT')],
   ['marketing/marketingList', '修订', promotion('9001', 'ENABLED')],
-])('%s: %s goes on with what was not saved; 查看 and 复制 don’t', async (folder, text, put) => {
+])('%s: %s and 继续 go on with unsaved work; 查看 and 复制 don’t', async (folder, text, put) => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
   const states = (field: string) => /[sS]tate$|^type$/.test(field)
   const keyed = Object.entries(await put()).map(([field, value]) => [field, states(field) ? { key: value } : value])
@@ -85,9 +86,20 @@ test.each([
   }
   const editor = await press(text)
   const { path } = screens[1]!
+  const { code = '' } = page.buttons(row).find(button => button.text === text) ?? {}
   await editor?.apply({ header: { remark: '盒' }, lines: [{ ...editor.tableData[0]!, count: '2' }] })
   await vi.waitFor(() => expect(draftsOf(path)).toHaveLength(1))
   await endSession()
+
+  const rights = storage.getJson<string[]>('permissions')!
+  const opened = vi.spyOn(page, 'openBeside').mockResolvedValue()
+  for (const held of [rights.filter(right => !right.endsWith(`:${code}`)), rights]) {
+    storage.setJson('permissions', held)
+    page.resumeDraft(page.drafts[0]!)
+  }
+  // where there is no right to lose it opens both times
+  expect(opened).toHaveBeenCalledTimes(code ? 1 : 2)
+  opened.mockRestore()
 
   const again = await press(text)
   await vi.waitFor(() => expect(overlay.toast).toBe('已恢复未保存的内容'))

@@ -281,9 +281,6 @@ test('the work of a user who has lost the right to go on with it waits', async (
   storage.setJson('permissions', ['otherIn:details', 'otherIn:update'])
   for (const documentId of ['', '7']) list.resumeDraft({ ...draft, documentId })
   expect([opened.mock.calls.map(([, id]) => id), overlay.toast]).toEqual([['7'], '您没有权限编辑其他入库单列表'])
-  // an application is dealt with by a right of its own
-  list.resumeDraft({ ...draft, documentId: '', answers: ['9'] })
-  expect(opened).toHaveBeenCalledTimes(2)
 })
 
 test('a list names its right to create, what its totals add up, and its other editors', async () => {
@@ -293,7 +290,7 @@ test('a list names its right to create, what its totals add up, and its other ed
     await listDraft({ ...draft, id: path, path: `${folder}/${path}`, at: String(at) })
   storage.setJson('permissions', ['otherIn:create'])
   const gifts = { ...countTotal(), of: (row: DocumentRow) => Number(row.count) + Number(row.giftCount) }
-  const page = await openList({ creates: 'add', editors: ['PMZ/add'], totals: [gifts] })
+  const page = await openList({ creates: 'add', editors: { 'PMZ/add': '' }, totals: [gifts] })
   expect([page.mayCreate, page.drafts.map(({ id }) => id)]).toEqual([false, ['PMZ/add', 'add']])
   page.list.rows = [
     { id: '1', no: '1', count: 5, giftCount: 1 },

@@ -15,7 +15,7 @@ import { HIDDEN, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
 import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
-import { type Draft, draftsOf, dropDraft, findDrafts } from '@/forms/drafts'
+import { type Draft, draftsOf, dropDraft, findDrafts, isOf } from '@/forms/drafts'
 import type { Tone } from '@/lists/card-rows'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
@@ -192,16 +192,16 @@ export class DocumentListMixin extends Behaviour {
 
   /** What this user has entered here and not saved. */
   get drafts(): readonly Draft[] {
-    const others = this.kind.editors?.map(path => this.beside(path)) ?? []
-    return draftsOf(this.editor, ...others)
+    return draftsOf(this.editor, ...Object.keys(this.kind.editors ?? {}).map(path => this.beside(path)))
   }
 
   /** Rights can go while unsaved work waits: it goes on waiting then. */
-  private mayResume({ documentId, path, answers = [] }: Draft): boolean {
-    const { creates, buttons = [editButton] } = this.kind
-    if (path !== this.editor) return true
-    // what answers another document may have been begun in that one's list, by another right
-    if (!documentId) return creates === null || answers.length > 0 || this.mayCreate
+  private mayResume(draft: Draft): boolean {
+    const { creates, buttons = [editButton], editors = {} } = this.kind
+    const way = Object.entries(editors).find(([path]) => isOf(draft, this.beside(path)))
+    if (way && hasPermission(way[1])) return true
+    if (way && draft.path !== this.editor) return false
+    if (!draft.documentId) return creates === null || this.mayCreate
     const edits = buttons.filter(({ run }) => run === editButton.run)
     return edits.length === 0 || edits.some(({ code }) => this.hasPermission(code))
   }

@@ -118,8 +118,12 @@ export interface ListKind extends Family {
   creates?: string | null
   /** The editor, beside the list or at an address of its own; "add" when not given. */
   editor?: string
-  /** Other editors, named in the same way, whose unsaved work is offered here too. */
-  editors?: readonly string[]
+  /**
+   * Other ways to editors, named in the same way, each with the permission code that it takes, empty where it takes none:
+   * unsaved work is offered here too, and gone on with by whoever holds that. An address with a query stands before the one
+   * without.
+   */
+  editors?: Readonly<Record<string, string>>
 
   /**
    * Sent with every page, whatever the user searches for: `timeType` "check", say, to search by the day of the audit. A

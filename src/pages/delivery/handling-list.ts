@@ -57,5 +57,5 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
       },
     ],
     // whoever handles requests may see no other list
-    editors: [answer],
+    editors: { [answer]: 'requireGoodsHandle:handle' },
   }) satisfies ListKind

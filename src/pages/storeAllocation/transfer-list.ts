@@ -45,6 +45,13 @@ export const outOf: CardRow = {
 
 const ifThere = (row: CardRow, key: string): CardRow => ({ ...row, shown: document => Boolean(document[key]) })
 
+export const delivery = '/pages/storeAllocation/transfersDeliveryManage/add'
+/** A delivery is also opened from its application, and for its review. */
+export const deliveryEditors = {
+  [`${delivery}?confirm=true`]: 'transfersDeliveryManage:check',
+  [delivery]: 'transfersHandle:update',
+}
+
 /** The delivery that an application has led to, and its acceptance. */
 export const followers = [
   ifThere(field('配送单号', 'deliverVoucherNo'), 'deliverVoucherNo'),

@@ -64,7 +64,7 @@ export default {
   counter: '新品数量',
   countsAll: true,
   totals: [],
-  editors: ['goodsAdd'],
+  editors: { goodsAdd: 'newGoodApplication:deal' },
   buttons: [
     { text: '查看', code: 'show', shown: inState('SUCCESS'), run: (page, row) => page.showMsg(row.id) },
     { ...editButton, shown: inState('NO', 'FAIL') },

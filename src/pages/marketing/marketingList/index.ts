@@ -148,7 +148,7 @@ export default class PromotionList extends DocumentListMixin {
     ],
     // no permission stands before promotions: the server decides
     creates: '',
-    editors: kinds.map(({ value }) => `${value}/add`),
+    editors: Object.fromEntries(kinds.map(({ value }) => [`${value}/add`, ''])),
     fetchPage: (pageNumber, pageSize, { timeType: _, ...query }) =>
       requestPage(PROMOTIONS, { pageNumber, pageSize, ...query, sourceType: 'LS', hasPos: true }),
   }

@@ -8,5 +8,6 @@ export default {
   priceKind: 'DELIVERY_PRICE',
   fields: searchedDeliveries('退货'),
   stateHint: null,
+  editors: { add: 'requireGoodsHandle:handle' },
   rows: [centrePlace, place('退货门店'), countAndAmount(), reconciled, settled('已结清')],
 } satisfies ListKind

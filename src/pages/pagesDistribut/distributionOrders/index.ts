@@ -11,6 +11,7 @@ const kind = {
   filters: { type: 'DELIVERY' },
   fields: searchedDeliveries('要货'),
   stateHint: null,
+  editors: { add: 'requireGoodsHandle:handle' },
   rows: [centrePlace, place('要货门店'), countAndAmount(), reconciled, settled('已结清'), accepted],
 } satisfies ListKind
 

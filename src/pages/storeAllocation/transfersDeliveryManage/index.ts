@@ -1,7 +1,7 @@
 import { keyOf } from '@/common/voucher'
 import { countTotal, deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { countAndAmount } from '@/lists/card-rows'
-import { bySender, followers, handled, into, outOf, progress, states } from '../transfer-list'
+import { bySender, deliveryEditors, followers, handled, into, outOf, progress, states } from '../transfer-list'
 
 export default {
   title: '调拨配送单',
@@ -31,4 +31,5 @@ export default {
     },
     deleteButton,
   ],
+  editors: deliveryEditors,
 } satisfies ListKind

@@ -2,9 +2,17 @@ import { isId } from '@/common/ids'
 import { keyOf } from '@/common/voucher'
 import { countTotal, deleteButton, type ListKind, type RowButton, viewButton } from '@/documents/list/list-kind'
 import { countAndAmount } from '@/lists/card-rows'
-import { bySender, followers, handled, into, outOf, progress, states } from '../transfer-list'
-
-const delivery = '/pages/storeAllocation/transfersDeliveryManage/add'
+import {
+  bySender,
+  delivery,
+  deliveryEditors,
+  followers,
+  handled,
+  into,
+  outOf,
+  progress,
+  states,
+} from '../transfer-list'
 
 /** An application becomes one delivery: a new one, or the one that has been begun. */
 const deliver: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
@@ -34,5 +42,5 @@ export default {
     deleteButton,
   ],
   // whoever deals with applications may see no other list
-  editors: [delivery],
+  editors: deliveryEditors,
 } satisfies ListKind

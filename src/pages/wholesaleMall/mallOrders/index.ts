@@ -13,6 +13,6 @@ export default {
     sold('销售时间', 'billTime'),
   ]),
   defUrl: 'wsmall/wxOrders/queryOrders',
-  editors: ['salesOrder/add'],
+  editors: { 'salesOrder/add': '' },
   buttons: [{ ...viewButton, code: '' }],
 } satisfies ListKind
