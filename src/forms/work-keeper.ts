@@ -46,11 +46,17 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   ) {
     let resumes = screen.query.draft || this.found
     this.waits = page.resumes = Boolean(resumes)
+    let viewed = page.show
     this.stops = [
       watch(
         // a task that is still running may change once more what has arrived
         () => (page.task ? 'running' : page.loading),
         loading => {
+          // one that was opened to view is worked on once it has been recalled
+          if (viewed && !page.readonly) {
+            viewed = false
+            resumes = this.found
+          }
           const gone = loading === 'failed' && page.refused && page.selectId !== ''
           if (!resumes || (loading !== 'done' && !gone)) return
           void this.resume(resumes)

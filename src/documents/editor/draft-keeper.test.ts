@@ -460,6 +460,23 @@ test('a document that others have gone on with: approved it is only shown, chang
   expect([closed.mark[0], closed.shownMark[0]]).toEqual(['已审核', '未保存'])
 })
 
+test('who recalls a document that he has opened to view goes on with what he hasn’t saved of it', async () => {
+  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+  const page = await open({ id })
+  page.editGood(-1, soap)
+  const draft = await drafts(1)
+  endSession()
+
+  const reply = { content: { voucher: { state: { key: 'REJECT' } } } }
+  await desk.order('on', { path: '/update', reply, merge: true })
+  const rejected = await open({ id, show: '1' })
+  await desk.order('on', { path: '/callback', reply: { status: 2000 } })
+  await Promise.all([rejected.callbackOrder(), say(true)])
+  await vi.waitFor(() => expect(rejected.tableData).toHaveLength(2))
+  rejected.editGood(-1, biscuit)
+  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ id: draft.id, lines: 3 }]))
+})
+
 test('no receipt is printed of what was entered for a sale that was approved without it', async () => {
   const family = 'wholeaseManagement/salesOrder'
   const { id } = await desk.order('document', { voucherType: 'SL_WHOLESALE_SALE', voucher: header, details: [biscuit] })
