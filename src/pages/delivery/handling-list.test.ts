@@ -2,12 +2,14 @@ import { expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import { type DocumentRow, keyOf } from '@/common/voucher'
 import { makeList } from '@/documents/list/document-list'
+import { SearchForm } from '@/lists/search-form'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectMerchant } from '@/select-model'
 import { answer, openEditor, openScreen, useDesk } from '@/testing/desk'
 import returns from './backRequireGoodsHandle/index'
+import orders from './purchaseSupplier/index'
 import requests from './requireGoodsHandle/index'
 
 const desk = useDesk()
@@ -37,6 +39,12 @@ test.each([
   expect(asked).toMatchObject({ orgType: '2', errorState: 'DISABLED' })
   storage.setJson('permissions', [`${folder}:details`, `${folder}:handle`])
   expect(offered({}).length).toBe(folder === 'requireGoodsHandle' ? 2 : 0)
+})
+
+test.each([requests, returns, orders])('$title: another centre leaves the store that was chosen', ({ fields }) => {
+  const form = new SearchForm(fields, { values: { centreId: '101', orgId: '111', warehouseId: '1111' } })
+  form.set(fields.find(({ id }) => id === 'centreId')!, '', '102')
+  expect(form.values).toMatchObject({ centreId: '102', orgId: '111', warehouseId: '1111' })
 })
 
 test('a handled request becomes one distribution order', async () => {

@@ -33,9 +33,14 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
     creates: null,
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
     fields: [
+      // another centre leaves the store that was chosen after it
       ...deliveryFields(word, openPlaces)
         .filter(({ id }) => id !== 'centreWarehouseId')
-        .map(field => ({ ...field, folded: field.folded && field.id !== 'centreId' })),
+        .map(field => ({
+          ...field,
+          folded: field.folded && field.id !== 'centreId',
+          within: field.id === 'orgId' ? undefined : field.within,
+        })),
       optionField('配送状态', states, { name: 'deliveryState' }),
     ],
     states,

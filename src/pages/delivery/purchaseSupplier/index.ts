@@ -11,7 +11,8 @@ export default {
     documentNo(),
     supplierField({ types: '' }),
     centreField,
-    { ...storeField('订货机构'), placeholder: '选择订货机构' },
+    // another centre leaves the store that was chosen after it
+    { ...storeField('订货机构'), placeholder: '选择订货机构', within: undefined },
     { ...warehouseField('订货仓库'), enabled: values => Boolean(values.centreId) },
   ],
   states,
