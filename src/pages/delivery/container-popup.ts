@@ -1,15 +1,19 @@
 import { $calculate, rounded } from '@/common/calculate'
-import { money, toNumber } from '@/common/number-format'
+import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { LineField, LineOwner, PopupField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { toast } from '@/platform/overlay'
-import { amountOf, type Cost, priceFor } from '@/rules/amounts'
+import { type Cost, priceFor } from '@/rules/amounts'
 import { isWeighed, kilogramsIn } from '@/rules/weights'
 
 /** What is known of goods that are bought by the container; `ratio` is how much of them each one holds. */
 type Figure =
   ('unitCount' | 'unitPrice' | 'amount' | 'gross' | 'tare' | 'ratio') | ('count' | 'totalGross' | 'totalTare' | 'price')
+
+/** Whether an amount is what so many containers cost. Cents make no other price, nor do those that two tasks have each rounded. */
+export const isWorth = (amount: unknown, unitCount: unknown, unitPrice: unknown): boolean =>
+  Math.abs($calculate.jian(amount, $calculate.cheng(unitCount, unitPrice))) <= 0.01
 
 const TOO_HEAVY = '皮重不得大于毛重'
 const EMPTY = '皮重不能大于等于毛重'
@@ -128,11 +132,10 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     const tellPrice = (worth: Figure, of: Figure) => {
       if (this.value(of)) this.put('price', priceFor(this.raw(worth), this.raw(of), this.decimals))
     }
-    // an amount tells it only where it is another one than what so many containers cost: cents make no price
-    const isWorth = money(this.raw('amount')) === amountOf(this.raw('unitCount'), this.raw('unitPrice'))
     if (!this.value('count')) {
       if (changed === unitPrice || changed === amount) tellPrice('unitPrice', 'ratio')
-    } else if (isWorth) tellPrice('unitPrice', 'ratio')
+    } else if (isWorth(this.raw('amount'), this.raw('unitCount'), this.raw('unitPrice')))
+      tellPrice('unitPrice', 'ratio')
     else if (this.value('amount')) tellPrice('amount', 'count')
   }
 }

@@ -661,6 +661,12 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
     { ...weighed, purchaseUnit: '斤', purchaseRatio: 1, unitCount: 12.385, unitPrice: 4.125, amount: 51.09 },
     [{ confirmUnitCount: '12.385' }, { confirmUnitPrice: 4.125, confirmAmount: '51.09', confirmPrice: '4.1250' }],
   ],
+  // nor do those of two tasks, each of which has rounded 4.13325
+  [
+    { ...weighed, purchaseUnit: '斤', purchaseRatio: 1, unitCount: 2.004, unitPrice: 4.125, amount: 8.26 },
+    [{ confirmUnitCount: '2.004' }, { confirmUnitPrice: 4.125, confirmAmount: '8.26', confirmPrice: '4.1250' }],
+    [{ confirmUnitCount: '1' }, { confirmUnitPrice: 4.125, confirmAmount: '4.13' }],
+  ],
   // a box of 24, from a task that tells them
   [
     { unit: '箱', ratio: 24, purchaseRatio: 24, unitCount: 3, unitPrice: 48, amount: 144 },

@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { money, type Numeric, toNumber } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import { valueKey } from '@/common/values'
 import type { GoodsLine } from '@/common/voucher'
 import {
@@ -10,9 +10,9 @@ import {
   price,
   quantity,
 } from '@/documents/goods/line-popup'
-import { amountOf, type Cost, costOf, inCents, isMissing, priceFor, sameFigure } from '@/rules/amounts'
+import { type Cost, costOf, inCents, isMissing, priceFor, sameFigure } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
-import { ContainerPopup } from '../container-popup'
+import { ContainerPopup, isWorth } from '../container-popup'
 import type PurchaseAcceptance from './add'
 
 declare module '@/common/voucher' {
@@ -31,7 +31,7 @@ declare module '@/common/voucher' {
 
 /** What one container has cost: as the task tells it, or its share of what was paid for all, where that price is rounded. */
 export const paidEach = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric => {
-  const isRounded = toNumber(unitCount) && toNumber(amount) && amountOf(unitCount, unitPrice) !== money(amount)
+  const isRounded = toNumber(unitCount) && toNumber(amount) && !isWorth(amount, unitCount, unitPrice)
   return isRounded ? $calculate.chu(amount, unitCount) : unitPrice
 }
 
@@ -88,6 +88,12 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     const paid = paidEach(line)
     const isPaid = toNumber(paid) > 0 && sameFigure(priceFor(line.confirmUnitPrice, 1), priceFor(paid, 1))
     return isPaid ? { ...line, confirmUnitPrice: paid } : line
+  }
+  /** Until somebody has said how many have come, all that were bought cost what was paid. */
+  protected override get came(): GoodsLine {
+    const { item } = this.operation
+    const isBought = !toNumber(item.confirmUnitCount)
+    return isBought ? { ...item, confirmUnitCount: item.unitCount, confirmAmount: item.amount } : item
   }
   protected override worth(cost = this.costs[0]): string {
     return inCents(costOf(this.exact(this.goodMsg), this.exact(this.came), cost))
