@@ -110,8 +110,7 @@ export class PricePopup extends LinePopup<PriceOwner> {
     this.settle()
   }
   protected fields(): PopupField[] {
-    const rows = this.page.popupRows.map(row => row(this))
-    return this.onlyReads ? rows.map(row => ({ ...row, typed: false })) : rows
+    return this.page.popupRows.map(row => row(this))
   }
 
   protected override recompute(_changed: LineField): void {
