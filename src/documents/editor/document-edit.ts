@@ -63,8 +63,9 @@ const marks: Record<string, readonly [text: string, colour: string]> = {
  */
 export abstract class DocumentEditMixin extends GoodsEntry {
   abstract override readonly headerRows: readonly HeaderRow[]
-  /** What must be there before the goods are entered, and before a save, in the order in which it is asked for. */
+  /** What must be there before the goods are entered, in the order in which it is asked for. A save asks for it, too. */
   abstract readonly nextChecks: readonly Check[]
+  /** What a save asks for before that. */
   abstract readonly saveChecks: readonly Check[]
   get mark(): readonly [text: string | undefined, colour: string] {
     const { state = '', stateText } = this.form

@@ -21,6 +21,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   /** How much of a goods the centre can do; nothing where that has no limit. */
   protected abstract limit(line: GoodsLine): number | undefined
 
+  readonly saveChecks = []
   override readonly nextLabel = '下一步： 录入单据明细'
   override readonly endsOn = 'validTime'
   override readonly exceptionGoods = 'close'
@@ -167,6 +168,7 @@ export const requestChecks = (word: string): readonly Check[] => [
   ['centreId', '请选择配送中心'],
   ['merchantId', `请选择${word}门店`],
   ['warehouseId', `请选择${word}仓库`],
+  ['purchaseId', '请选择经手人'],
 ]
 
 /** The popup in which the quantity is set, beside what the store has and what the centre can do. */

@@ -80,11 +80,12 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     remark,
     attachments,
   ]
-  readonly saveChecks: readonly Check[] = [
+  readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择采购机构'],
     ['warehouseId', '请选择采购仓库'],
+    ['purchaseId', '请选择经手人'],
   ]
-  readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
+  readonly saveChecks = []
 
   protected override initFormTable() {
     // an empty list names no source

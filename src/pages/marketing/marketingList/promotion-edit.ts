@@ -146,9 +146,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
       ...this.ruleChecks(),
     ]
   }
-  get saveChecks(): readonly Check[] {
-    return this.nextChecks
-  }
+  readonly saveChecks = []
 
   // ---- saving ----
 

@@ -1,6 +1,5 @@
 import { money, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
 import { oneOf } from '@/documents/editor/header-rows'
 import { quantity } from '@/documents/goods/line-popup'
 import { ifKnown, isMissing } from '@/rules/amounts'
@@ -20,8 +19,7 @@ export default class Requisition extends RequestEdit {
   readonly startsFree = true
   override readonly titleList = ['商品信息/要货数量', '', '要货数量（小单位）'] as const
   readonly headerRows = requestRows(this.word, [urgency], 'keeps')
-  readonly saveChecks = requestChecks(this.word)
-  readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
+  readonly nextChecks = requestChecks(this.word)
 
   protected override initFormTable() {
     // what is shown is what a save sends

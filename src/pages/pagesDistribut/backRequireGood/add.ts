@@ -1,6 +1,5 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
 import { isMissing } from '@/rules/amounts'
 import { RequestEdit, RequestLine, requestChecks, requestRows } from '../request-edit'
 
@@ -11,8 +10,7 @@ export default class ReturnRequest extends RequestEdit {
   readonly startsFree = false
   override readonly titleList = ['商品信息/退货数量', '', '退货数量（小单位）'] as const
   readonly headerRows = requestRows(this.word)
-  readonly saveChecks = requestChecks(this.word)
-  readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
+  readonly nextChecks = requestChecks(this.word)
 
   override get number() {
     return this.form.no || 'YH00000000000000000'

@@ -48,15 +48,13 @@ export default class StockOutOrder extends PurchaseEdit {
     attachments,
   ]
 
-  readonly saveChecks: readonly Check[] = [
+  readonly nextChecks: readonly Check[] = [
     ['supplierId', '请选择供应商'],
     ['warehouseId', '请选择仓库'],
-  ]
-  readonly nextChecks: readonly Check[] = [
-    ...this.saveChecks,
     ['purchaseId', '请选择经手人'],
     ['paymentTime', '请选择结算日期'],
   ]
+  readonly saveChecks = []
 
   /** A promotion's price is none at which goods go back. */
   override priced(goods: GoodsLine) {

@@ -81,7 +81,7 @@ export default class PickUp extends DocumentEditMixin {
     [() => this.code !== '', '请输入核销码', 'takeCode'],
     ['purchaseId', '请选择核销人'],
   ]
-  readonly saveChecks = this.nextChecks
+  readonly saveChecks = []
 
   /**
    * The sale that a code stands for; at first as much is handed out as the code still allows. Another buyer's goods are another

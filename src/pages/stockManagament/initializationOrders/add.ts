@@ -32,7 +32,7 @@ export default class StockInit extends StockInEdit {
     ['subReason', '请选择初始类型'],
     ['purchaseId', '请选择经手人'],
   ]
-  readonly saveChecks = this.nextChecks
+  readonly saveChecks = []
 
   protected override lookupScope() {
     return { 'page.size': 10, hasStock: true }

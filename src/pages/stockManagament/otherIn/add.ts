@@ -8,12 +8,13 @@ export default class OtherIn extends StockInEdit {
   override readonly zeroTitle = '入库'
   readonly headerRows = stockInRows('入库', { clearsLines: 'moving' })
 
-  readonly saveChecks: readonly Check[] = [
+  readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择入库机构'],
     ['warehouseId', '请选择入库仓库'],
     ['orderTime', '请选择日期'],
+    ['purchaseId', '请选择经手人'],
   ]
-  readonly nextChecks: readonly Check[] = [...this.saveChecks, ['purchaseId', '请选择经手人']]
+  readonly saveChecks = []
 
   protected override lookupScope() {
     const { merchantId, warehouseId } = this.form

@@ -83,7 +83,7 @@ export default class GoodsProcess extends DocumentEditMixin {
     [() => toNumber(this.form.goodsCount) > 0, '请输入成品数量', 'goodsCount'],
     ['purchaseId', '请选择经手人'],
   ]
-  readonly saveChecks = this.nextChecks
+  readonly saveChecks = []
 
   override readonly pickerType = ''
 

@@ -69,7 +69,6 @@ export default class ChangePrice extends PriceAdjustment {
   }
   private readonly ranged: Check = [() => this.range.length > 0, '请选择调价范围', 'havePurchasePrice']
   override readonly nextChecks = [this.organisations, this.ranged, ...this.times]
-  override readonly saveChecks = [...this.times, this.organisations, this.ranged]
 
   /** What is to change is the user's choice alone, whatever a new document comes with. */
   protected override initFormTable() {
