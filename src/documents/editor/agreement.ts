@@ -21,7 +21,7 @@ export class Agreement extends Behaviour {
   take(lines: readonly GoodsLine[]): void {
     this.lines = lines
   }
-  /** A document is opened that has its lines from there already. */
+  /** A document is opened that has its lines from there already. Loaded again, it tells what they have been given since. */
   open(lines: readonly GoodsLine[]): void {
     if (this.lines.length === 0) this.lines = lines
   }

@@ -8,7 +8,7 @@ import type { SearchValues } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import { hasQuantity } from '@/rules/amounts'
+import { hasQuantity, toldAmount } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
 import type { Change, DocumentEditMixin } from './document-edit'
@@ -132,10 +132,13 @@ export function pickSources(header: VoucherHeader, { word, organisation, rows, v
   })
 }
 
-/** Such a document with its lines; nothing once the user has been told why. */
+/** Such a document with its lines, and what each of them costs; nothing once the user has been told why. */
 export async function readSource(id: string, query: Parameters, judged = byStatus) {
   const content = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, judged)
-  if (content?.voucher && content.details) return { header: flattenEnums(content.voucher), lines: content.details }
+  const { voucher, details } = content ?? {}
+  if (voucher && details) {
+    return { header: flattenEnums(voucher), lines: details.map(line => ({ ...line, amount: toldAmount(line) })) }
+  }
   if (content) toastFailure('查询失败')
   return undefined
 }

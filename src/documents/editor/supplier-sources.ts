@@ -2,7 +2,7 @@ import { byContent, bySuccess, read } from '@/common/http'
 import { isId } from '@/common/ids'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { readWarehouse } from '@/documents/goods/warehouses'
-import { DELIVERED, exactPrice, toldAmount } from '@/rules/amounts'
+import { DELIVERED, exactPrice } from '@/rules/amounts'
 import type { SupplierRow } from '@/select-model'
 import type { Change } from './document-edit'
 import { type SupplierTerms, takeSupplier } from './header-rows'
@@ -46,7 +46,6 @@ async function brought(
 const atExactPrice = (line: GoodsLine): GoodsLine => ({
   ...line,
   price: exactPrice(line),
-  amount: toldAmount(line),
   deliveryPrice: exactPrice(line, DELIVERED),
 })
 

@@ -7,7 +7,7 @@ import { readSource, type SourceRef, sourceOf, sources } from '@/documents/edito
 import { field, madeBy } from '@/lists/card-rows'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
-import { smallUnits, toldAmount } from '@/rules/amounts'
+import { smallUnits } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import { documentNo } from '@/select-model/search-fields'
 
@@ -55,8 +55,7 @@ export const taken = ({ id, no, header, lines }: Application): Change => ({
     ...line,
     index,
     applyCount: line.count,
-    amount: toldAmount(line),
-    applyAmount: toldAmount(line),
+    applyAmount: line.amount,
     // what goes, in small units: an application may tell the store's stock by this name
     stockCount: smallUnits(line.count, line.ratio),
     outStockCount: line.realOutStockCount,

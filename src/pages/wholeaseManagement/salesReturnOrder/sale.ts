@@ -1,7 +1,6 @@
 import { byContent } from '@/common/http'
 import { askAnew, readSource, sourceOf, sources } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
-import { toldAmount } from '@/rules/amounts'
 import { pickDocuments } from '../sources'
 
 const SALE = 'SL_WHOLESALE_SALE'
@@ -41,7 +40,7 @@ export const sale = sources({
         salesmanId,
         salesmanName,
       },
-      lines: found.lines.map(line => ({ ...line, amount: toldAmount(line), saleCount: line.count })),
+      lines: found.lines.map(line => ({ ...line, saleCount: line.count })),
     }
   },
 })
