@@ -167,9 +167,10 @@ test('a return takes no gifts from its receipt, and all that came costs what tha
   page.form.hasBatch = false
   expect(page.tableData[0]).toMatchObject({ amount: 40, deliveryAmount: 50 })
   const { figures } = openLine(page, biscuit)
-  expect(figures.slice(0, 2).map(({ key, show }) => [key, show(undefined), show(24)])).toEqual([
-    ['stockCount', '--', '2.000'],
-    ['stockCount', '--', '24.000'],
+  // not knowing how many there are isn't knowing of none
+  expect(figures.slice(0, 2).map(({ label, key, show }) => [label, key, show(undefined), show(24)])).toEqual([
+    ['库存数量', 'stockCount', '--', '2.000'],
+    ['库存数量(小单位)', 'stockCount', '--', '24.000'],
   ])
   for (const count of ['1', '480']) await enterLine(page, page.tableData[1]!, { count })
   expect(page.tableData).toMatchObject([{ count: 10, giftCount: 0, totalCount: '240.0000' }, { amount: '3700.00' }])
@@ -218,11 +219,6 @@ test('a return begins with what was received, and takes from a batch no more tha
   expect(overlay.toast).toMatch(/^商品\[.*\],未选择批次号$/)
 
   const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
-  // not knowing how many there are isn't knowing of none
-  expect(popup.figures.slice(0, 2).map(({ label, show }) => [label, show(undefined)])).toEqual([
-    ['库存数量', '--'],
-    ['库存数量(小单位)', '--'],
-  ])
   await typeInto(popup, 'count', '6', 'enter')
   expect(overlay.toast).toBe('请选择批次号')
   const picked = popup.choose(popup.choices().find(choice => choice.pick)!)
