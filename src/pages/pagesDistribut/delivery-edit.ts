@@ -50,7 +50,6 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   override readonly numbers = ['price', 'amount'] as const
   protected override readonly noLines = '请添加单据明细！'
   override readonly sourceFields = ['applyVouchers'] as const
-  /** Nothing is asked of the header once the goods have been entered. */
   readonly saveChecks = []
   override readonly searchForm: Parameters = {
     returnStock: true,
