@@ -678,6 +678,13 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
     [{ confirmUnitCount: '3' }, { confirmUnitPrice: 110, confirmAmount: '330.00' }],
     [{ confirmUnitPrice: '100' }, { confirmAmount: '300.00' }],
   ],
+  // what no buyer has entered costs what it was to cost, unless it is given away
+  [
+    { unitCount: 0, unitPrice: 0, price: 4.2, amount: 0 },
+    [{ confirmUnitCount: '2' }, { confirmUnitPrice: '25.2000', confirmAmount: '50.40', confirmPrice: '4.2000' }],
+    [{ confirmAmount: '0' }, { confirmAmount: '0' }],
+    [{ confirmUnitCount: '5' }, { confirmAmount: '0.00', confirmPrice: '0.0000' }],
+  ],
 ])('what has come costs its share of what was paid: %o', async (line, ...steps) => {
   const { id, no } = await makeTask({}, [biscuits])
   const page = await accepting()
