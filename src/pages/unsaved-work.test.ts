@@ -89,6 +89,9 @@ test.each([
   const { code = '' } = page.buttons(row).find(button => button.text === text) ?? {}
   await editor?.apply({ header: { remark: '盒' }, lines: [{ ...editor.tableData[0]!, count: '2' }] })
   await vi.waitFor(() => expect(draftsOf(path)).toHaveLength(1))
+  // a store may have sent several: what answers one goes by its number
+  const [draft] = draftsOf(path)
+  if (draft?.answers?.length) expect(draft.no).toBe(row.no)
   await endSession()
 
   const rights = storage.getJson<string[]>('permissions')!

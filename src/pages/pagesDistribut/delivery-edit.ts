@@ -82,6 +82,11 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   override get answers() {
     return sourcesIn(this.form.applyVouchers).map(({ id }) => id)
   }
+  /** A new one goes by its requests' numbers: a store may have sent several. */
+  override get known() {
+    const requests = sourcesIn(this.form.applyVouchers)
+    return super.known || requests.map(({ no }) => no).join('、')
+  }
   /** Goes on with that request. */
   override async init(happening?: Happening): Promise<boolean> {
     const loaded = await super.init(happening)
