@@ -280,10 +280,12 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     // without an answer the server may have taken it all the same
     if (!isRefused(reply)) this.known = [...this.known, this.said]
     if (done) this.unconfirmed = false
-    if (!reply || this.left) return
-    if (done) await this.accepted(reply)
+    if (this.left) return
+    if (reply && done) await this.accepted(reply)
     else if (isRefused(reply)) tellFailure(reply, '保存失败', 3000)
-    else toastFailure(this.isNew ? this.unanswered : '保存没有收到结果', 3000)
+    // a second one is worse than a second save
+    else if (this.isNew) toastFailure(this.unanswered, 3000)
+    else if (reply) toastFailure('保存没有收到结果', 3000)
   }
 
   /** The server has taken the record. */

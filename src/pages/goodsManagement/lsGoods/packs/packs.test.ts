@@ -157,7 +157,7 @@ test('a save whose answer got lost is not sent again unasked; the small goods’
   await saving
   page.set({ name: '一箱' })
   await desk.order('on', { path: 'saveBigGoods', drop: true })
-  expect(await told(page)).toBe('请求失败')
+  expect(await told(page)).toBe('保存没有收到结果，可能已经生成')
   const again = page.saveGoods()
   expect(await say(false)).toContain('上次保存没有收到结果')
   await again
