@@ -70,12 +70,6 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return isKnown ? Math.max($calculate.jian(this.raw('gross'), this.raw('tare')), 0) : this.unsaid
   }
 
-  /** What one of the goods is to cost tells what a container of them does, until somebody says that. */
-  protected priceEach(price: unknown): void {
-    if (this.value('unitPrice') || !toNumber(price)) return
-    this.work('unitPrice', $calculate.cheng(price, this.raw('ratio')), this.decimals)
-  }
-
   private isWeight(key: string): boolean {
     return key === this.names.gross || key === this.names.tare
   }

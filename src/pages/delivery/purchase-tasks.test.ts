@@ -681,7 +681,7 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
   // what no buyer has entered costs what it was to cost, unless it is given away
   [
     { unitCount: 0, unitPrice: 0, price: 4.2, amount: 0 },
-    [{ confirmUnitCount: '2' }, { confirmUnitPrice: '25.2000', confirmAmount: '50.40', confirmPrice: '4.2000' }],
+    [{ confirmUnitCount: '2' }, { confirmUnitPrice: 25.2, confirmAmount: '50.40', confirmPrice: '4.2000' }],
     [{ confirmAmount: '0' }, { confirmAmount: '0' }],
     [{ confirmUnitCount: '5' }, { confirmAmount: '0.00', confirmPrice: '0.0000' }],
   ],

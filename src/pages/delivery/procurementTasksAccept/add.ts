@@ -1,3 +1,4 @@
+import { $calculate } from '@/common/calculate'
 import { byContent, read } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
@@ -25,13 +26,19 @@ const isAccepted = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confir
 /** How much of the goods a container holds. One of their own unit is one of them: older tasks tell the small units in it. */
 const heldIn = (line: GoodsLine) => (!isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio)
 
+/** What a container costs: what was paid for one, or else what the goods in it were to cost. Without a container it is one of them. */
+const priceEach = (line: GoodsLine) => {
+  const held = toNumber(heldIn(line)) || (line.purchaseUnit ? 0 : 1)
+  return toNumber(paidEach(line)) || $calculate.cheng(line.price, held)
+}
+
 /** The lines begin with what the buyer has told: how many of each have come is left to say. */
 const begun = (line: GoodsLine): GoodsLine => ({
   ...line,
   confirmGrossWeight: line.grossWeight,
   confirmTareWeight: line.tareWeight,
   confirmPurchaseRatio: heldIn(line),
-  confirmUnitPrice: toNumber(priceFor(paidEach(line), 1)),
+  confirmUnitPrice: toNumber(priceFor(priceEach(line), 1)),
 })
 
 const summaryAddress = 'voucher/purchaseTaskVouchers/getPurchaseTaskVoucherSummaryDetail'

@@ -55,8 +55,6 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.net
     if (isMissing(line.confirmTotalGrossWeight)) this.weighAll()
-    // nor has anybody said what those cost; what was given away stays free
-    this.priceEach(line.confirmPrice ?? line.price)
   }
 
   protected fields(): PopupField[] {
