@@ -67,7 +67,6 @@ test.each([
 ])('a hidden price takes no keys and goes out as it was: %s', async (family, settings) => {
   hide('PURCHASE_PRICE')
   const page = await openEditor(`pagesStock/${family}`)
-  await page.init()
   await page.apply({ settings })
   // somebody else was allowed to raise it beyond the limit
   const popup = page.control({ item: { ...line, price: '1.2346', oldPrice: 1 }, type: 'edit', index: 0 })

@@ -144,11 +144,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return hidesPrice(this.page.priceKind(this.goodMsg))
   }
 
-  /** The figures as this user may see them: what is hidden from him, or only read, takes no keys. */
+  /** The figures as this user may see them: what is hidden from him takes no keys. */
   get figures(): PopupField[] {
     const hidden = ({ kind = null }: PopupField) => (kind === 'line' ? this.blind : hidesPrice(kind))
-    const fields = this.onlyReads ? this.fields().map(field => ({ ...field, typed: false })) : this.fields()
-    return fields.map(field => (hidden(field) ? { ...field, typed: false, show: () => HIDDEN } : field))
+    return this.fields().map(field => (hidden(field) ? { ...field, typed: false, show: () => HIDDEN } : field))
   }
 
   /** Whether the user can type into a figure. */

@@ -31,11 +31,7 @@ const header = {
 }
 const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 12, stockCost: 2.5 }
 
-async function editor(family: string): Promise<DocumentEditMixin> {
-  const page = await openEditor(`stockManagament/${family}`)
-  await page.init()
-  return page
-}
+const editor = (family: string) => openEditor(`stockManagament/${family}`)
 
 /** Enters a goods; one that has a quantity stands in the document already. Nothing comes back when the line isn't taken. */
 async function enter(page: DocumentEditMixin, goods: GoodsLine, ...steps: Typed[]): Promise<GoodsLine | undefined> {

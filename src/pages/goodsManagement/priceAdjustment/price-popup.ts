@@ -110,7 +110,8 @@ export class PricePopup extends LinePopup<PriceOwner> {
     this.settle()
   }
   protected fields(): PopupField[] {
-    return this.page.popupRows.map(row => row(this))
+    const rows = this.page.popupRows.map(row => row(this))
+    return this.onlyReads ? rows.map(row => ({ ...row, typed: false })) : rows
   }
 
   protected override recompute(_changed: LineField): void {

@@ -33,6 +33,11 @@ export abstract class TermsPopup<Page extends PromotionEditMixin> extends LinePo
     if (this.isNew && goodsId) Object.assign(line, { goodsId, oldPrice, sellWay: keyOf(sellWay), ...this.begin(line) })
   }
 
+  /** Who only looks at a promotion reads all that it says of the goods. */
+  override get figures(): PopupField[] {
+    return this.onlyReads ? super.figures.map(field => ({ ...field, typed: false })) : super.figures
+  }
+
   protected limits(): PopupField[] {
     return limitOf(this.page)?.limits.map(([key, label]) => quantity(label, key)) ?? []
   }
