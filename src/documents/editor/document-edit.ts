@@ -117,7 +117,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (change.lines) this.tableData = change.lines
     if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())
     if (change.header) Object.assign(this.form, change.header)
-    if (change.lines && this.sourceFields.some(field => change.header?.[field])) this.agreement?.take(change.lines)
+    // an empty list names no source either
+    const isSourced = this.sourceFields.some(field => String(change.header?.[field] ?? '') !== '')
+    if (change.lines && isSourced) this.agreement?.take(change.lines)
     if (isAnother) this.selectId = ''
     if (change.settings) Object.assign(this.settingForm, change.settings)
     // settings are the screen's own: a save sends none of them
