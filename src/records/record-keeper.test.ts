@@ -168,7 +168,7 @@ test('nothing is sent when the look-up fails; what a save without an answer has 
   await page.saveGoods()
   // put right, it is unsaved work although the record once said so
   page.set({ goodsSpec: '100g' })
-  await vi.waitFor(() => expect([...stored.values()].join()).toContain('100g'))
+  await vi.waitFor(() => expect([...stored.values()].map(text => JSON.parse(text).form?.goodsSpec)).toContain('100g'))
   await isNow({ ...begun, goodsSpec: '120g' }, 2)
   const again = await resume()
   await vi.waitFor(() => expect(again.form.goodsSpec).toBe('100g'))

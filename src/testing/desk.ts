@@ -42,6 +42,8 @@ export async function signIn(merchantNo: '800001' | '800002' = '800001'): Promis
 
 export function useDesk(): Desk {
   const server = createServer(createOffice().handle)
+  // where a test computes for long, its connection would be closed under the next request
+  server.keepAliveTimeout = 0
   const realFetch = globalThis.fetch
   let address = ''
   let desk = 0
