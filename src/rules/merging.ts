@@ -1,10 +1,13 @@
 import { $calculate } from '@/common/calculate'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { lineAmount, priceFor, sameFigure } from './amounts'
+import { isMissing, lineAmount, priceFor, sameFigure } from './amounts'
 
 /** How many there are, as far as lines say it: by themselves, as gifts, in small units, and of those that were ordered. */
 const counts = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
+
+/** Whether a line says how many small units it has: without a quantity it has none. */
+const tellsSmall = ({ count, totalCount }: GoodsLine): boolean => !isMissing(totalCount) || toNumber(count) === 0
 
 /**
  * Puts lines of one key together: the first takes the sums and keeps its place and its other fields. A line that `stands` by
@@ -24,10 +27,13 @@ export function mergeLines(
       merged.push(copy)
       firsts.set(key(line), copy)
     } else {
+      const isTold = tellsSmall(first) && tellsSmall(line)
       first.amount = $calculate.jia(lineAmount(first), lineAmount(line))
       for (const field of counts) {
         if (line[field] !== undefined) first[field] = $calculate.jia(first[field], line[field])
       }
+      // those of one line are not those of both
+      if (!isTold) first.totalCount = undefined
       // a new retail price is the goods', on whichever of its lines it was typed
       const { salePrice, salePrice2 } = line
       if (toNumber(salePrice2) > 0 && !sameFigure(salePrice2, salePrice)) first.salePrice2 = salePrice2

@@ -93,6 +93,12 @@ test('merged lines: the first takes the sums, keeps its place, and the screen it
   expect(lines[0]?.count).toBe('1')
 })
 
+test('merged lines tell their small units only where each of them does', () => {
+  const merged = (...lines: GoodsLine[]) => mergeLines(lines, () => '').map(({ totalCount }) => totalCount)
+  const told = { count: 3, totalCount: 36 }
+  expect([merged(told, { count: 0 }, told), merged(told, { count: 2 }, told)]).toEqual([[72], [undefined]])
+})
+
 test('one location serves one goods, and only a named location counts', () => {
   const lines: GoodsLine[] = [
     { goodsId: '1', locationId: 'A', inLocationId: 'X' },

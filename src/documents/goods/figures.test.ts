@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { money } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { amountOf, exactPrice } from '@/rules/amounts'
-import { enterLine, openEditor, openLine, useDesk } from '@/testing/desk'
+import { enterLine, openEditor, openLine, type Typed, useDesk } from '@/testing/desk'
 
 useDesk()
 
@@ -17,10 +17,10 @@ const goods = {
 
 const figures = ['count', 'price', 'amount'] as const
 /** What is typed into which figure, one after the other. */
-type Typed = readonly (readonly [(typeof figures)[number], string])[]
+type Steps = readonly (readonly [(typeof figures)[number], string])[]
 
 /** What a new line should cost: an amount that was typed after the last price, or else quantity × price. */
-function cost(typed: Typed, price: unknown): string {
+function cost(typed: Steps, price: unknown): string {
   const count = typed.filter(([figure]) => figure === 'count').at(-1)?.[1]
   const [figure, value] = typed.filter(([figure]) => figure !== 'count').at(-1) ?? ['price', price]
   return figure === 'amount' ? money(value) : amountOf(count, value)
@@ -43,7 +43,7 @@ test('in all functions a line costs what was typed last; once it is stored, anot
     const open = figures.filter(figure => has(figure, true))
     const { price } = popup.goodMsg
 
-    const enter = async (item: GoodsLine, typed: Typed, amount: unknown) => {
+    const enter = async (item: GoodsLine, typed: Steps, amount: unknown) => {
       await enterLine(page, item, ...typed.map(([figure, text]) => ({ [figure]: text })))
       const what = typed.map(([figure, text]) => `${text} into ${figure}`).join(', ')
       expect(money(page.tableData[0]?.amount), `${folder}: ${what}, Enter: the amount`).toBe(money(amount))
@@ -72,3 +72,32 @@ test('in all functions a line costs what was typed last; once it is stored, anot
   }
   expect(tried).toContain('stockManagament/otherIn')
 }, 60_000)
+
+test('in all functions small units never go out beside another quantity than theirs', async () => {
+  const tried: string[] = []
+  // a server may count what was given, too
+  const came: GoodsLine = { ...goods, count: 3, giftCount: 2, ratio: 12, totalCount: 60, adjustCount: 60 }
+  for (const path of editors) {
+    const folder = path.split('/').slice(3, -1).join('/')
+    const page = await openEditor(folder)
+    await page.init()
+    const told = async (typed: Typed) => {
+      page.tableData = [came]
+      await enterLine(page, came, typed)
+      const { totalCount, adjustCount } = page.tableData[0]!
+      return [totalCount, adjustCount].map(small => small && Number(small))
+    }
+    const isOpen = (figure: string) => openLine(page, came).figures.some(({ key, typed }) => typed && key === figure)
+    for (const [figure, units] of [
+      ['count', 12],
+      ['giftCount', 36],
+    ] as const) {
+      if (!isOpen(figure)) continue
+      tried.push(`${folder} ${figure}`)
+      for (const small of await told({ [figure]: '1' }))
+        expect([undefined, units], `${folder} ${figure}`).toContain(small)
+      expect(await told({}), `${folder}, as it came`).not.toContain(undefined)
+    }
+  }
+  expect(tried).toContain('wholeaseManagement/salesOrder giftCount')
+})

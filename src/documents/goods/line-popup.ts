@@ -11,6 +11,10 @@ import type { Batches } from './batches'
 
 export type LineField = keyof GoodsLine
 
+/** Under either name a line may hold its quantity in the goods' small unit. */
+const smallUnitFields = ['adjustCount', 'totalCount'] as const
+type SmallUnit = (typeof smallUnitFields)[number]
+
 /** A labelled text on a line's card or in the totals strip. */
 export interface Note {
   label: string
@@ -104,6 +108,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   readonly emptyIsNone: boolean = true
   /** The figure that the user comes for, where that isn't the first one. */
   protected readonly leading: LineField | undefined = undefined
+  /** The field that holds the quantity in the goods' small unit, where the popup works it out. */
+  readonly smallUnit: SmallUnit | undefined = undefined
   /** Whether goods with a shelf life get their production date here. */
   readonly needsDate: boolean = false
   /** Whether that date is the chosen batch's, and not the user's to change. */
@@ -274,6 +280,14 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return this.mustDate && !this.goodMsg.productTime ? '请选择生产日期' : this.page.batches?.refuse(this.goodMsg)
   }
 
+  /** Small units that came with the line, and that no figure works out, are those of the quantity that it had then. */
+  private dropOldUnits(): void {
+    const { goodMsg: line, operation, smallUnit } = this
+    const isSame = (count: LineField) => toNumber(line[count]) === toNumber(operation.item[count])
+    if (isSame('count') && isSame('giftCount')) return
+    for (const unit of smallUnitFields) if (unit !== smallUnit) line[unit] = undefined
+  }
+
   private ending = false
 
   /** Hands the line back once, however often it is confirmed, and without the keys of a code that is coming in. */
@@ -298,6 +312,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     unseen.restore()
     const typed = { ...unseen.goodMsg }
     unseen.settle()
+    unseen.dropOldUnits()
     const settled = { ...unseen.goodMsg }
     const refusal = unseen.refusal()
     const line = { ...unseen.goodMsg }

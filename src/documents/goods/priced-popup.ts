@@ -20,8 +20,6 @@ import { type LineField, type LineOwner, LinePopup } from './line-popup'
 
 /** The popup of a line that is bought, sold back or moved at a price: quantity, price and amount follow each other. */
 export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends LinePopup<Page> {
-  /** The field that holds the quantity in the goods' small unit, where the popup has one. */
-  readonly smallUnit: 'adjustCount' | 'totalCount' | undefined = undefined
   /** Whether an amount and a price can give the missing quantity. */
   readonly countFromAmount: boolean = false
   /** So many decimals has a price or a quantity that an amount gives. */

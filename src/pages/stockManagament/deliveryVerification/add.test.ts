@@ -14,7 +14,7 @@ async function opened() {
   const sale = (takeCode: string, details: GoodsLine[]) =>
     desk.order('document', { voucherType: 'SL_SALE', voucher: { merchantId, takeCode, state: 'AUDIT' }, details })
   const { id } = await sale('A1', [
-    { goodsItemId: '1043', count: 5 },
+    { goodsItemId: '1043', count: 5, totalCount: 60 },
     { goodsItemId: '1044', count: 2 },
   ])
   await sale('B2', [{ goodsItemId: '1045', count: 1 }])
@@ -43,6 +43,8 @@ test('a typed code brings its goods on the way to them, as many as it still allo
       [2, 2],
     ],
   ])
+  // the small units of all that was sold are not those of the rest
+  expect(page.tableData[0]?.totalCount).toBeUndefined()
 
   const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   await typeInto(popup, 'count', '0', 'enter')

@@ -109,7 +109,8 @@ export default class PickUp extends DocumentEditMixin {
         saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
         count: details.length,
       },
-      lines: details.map(line => ({ ...line, saleCount: line.count, count: line.takeCount })),
+      // small units that the sale tells are those of all that was sold
+      lines: details.map(line => ({ ...line, saleCount: line.count, count: line.takeCount, totalCount: undefined })),
     }
   }
 

@@ -39,6 +39,13 @@ test('a line is put right: what is charged follows the quantity, and the discoun
   expect(await put({ count: ['', '3'] })).toEqual([3, 3.33, 10, 2, 5])
   expect(await put({ count: '' }, { realAmount: '' })).toEqual([3, 3.33, 10, 2, 5])
   expect(await put({ count: '0' }, { realAmount: '8' })).toEqual([0, 3.33, 8, 4, 5])
+  // three packs of twelve: who delivers one of them fetches twelve pieces, and all of them once he has put that right
+  const packs = openLine(page, { ...goods, totalCount: 36 })
+  const pieces = async (count: string) => {
+    await typeInto(packs, 'count', count)
+    return packs.goodMsg.totalCount
+  }
+  expect([await pieces('1'), await pieces('3')]).toEqual([12, 36])
   for (const shouldAmount of [undefined, 0]) {
     const popup = openLine(page, { ...goods, shouldAmount })
     await typeInto(popup, 'count', '5')
