@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine, GoodsPlace, VoucherHeader } from '@/common/voucher'
 import { linesMoved } from '@/documents/editor/place-rows'
+import { overlay } from '@/platform/overlay'
 import { SelectBatch, SelectCustomer } from '@/select-model'
 import { answer, enterLine, openEditor, openLine, typeInto, useDesk } from '@/testing/desk'
 import { Batches } from './batches'
@@ -211,6 +212,29 @@ test('with a batch goes what it has brought: its date, and its price, but not on
   const sale = { ...lines[0]!, ownPrice: 5 }
   const { batchNo, ...bare } = sale
   expect(new Batches(holder('XZ'), { keepsPrice: true }).repriced(bare, sale)).toBe(bare)
+})
+
+const editors = Object.keys(import.meta.glob('../../pages/**/add.ts'))
+test('in all functions a popup asks for the batch first, and for a production date only where that brings none', async () => {
+  const tried: string[] = []
+  for (const path of editors) {
+    const folder = path.split('/').slice(3, -1).join('/')
+    const page = await openEditor(folder)
+    await page.init()
+    Object.assign(page.settingForm, { settingBatchOut: 'BO', voucherQualityPeriod: true })
+    const popup = openLine(page, { goodsItemId: '1043', name: '饼干', qualityPeriod: 30 })
+    if (!page.batches || !popup.mustDate) continue
+    tried.push(folder)
+    Object.assign(page.form, { hasBatch: true, centreHasBatch: true })
+    expect(popup.mustDate, folder).toBe(false)
+    await typeInto(popup, 'count', '2', 'enter')
+    expect(overlay.toast, folder).toBe('请选择批次号')
+    const batch = popup.choices().find(({ label }) => label === '批次号')!
+    await Promise.all([popup.choose(batch), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 })])
+    await popup.changeValue('enter')
+    expect(overlay.toast, folder).toBe('请选择生产日期')
+  }
+  expect(tried).toContain('stockManagament/transfersOrders')
 })
 
 const way = (voucherType: string) => (voucherType === 'SL_DELIVERY' ? 'centreBatchOutWay' : 'batchOutWay')

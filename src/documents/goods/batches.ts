@@ -178,10 +178,15 @@ export class Batches {
     ]
   }
 
+  /** Whether a line has still to name its batch. */
+  lacks(line: GoodsLine): boolean {
+    return this.must && this.has(line) && !this.of(line, 'batchNo')
+  }
+
   /** What is wrong with a line that is to be saved. */
   refuseSave(line: GoodsLine): string | undefined {
     if (!this.must || !this.has(line)) return undefined
-    if (!this.of(line, 'batchNo')) return `商品[${line.name}],未选择批次号`
+    if (this.lacks(line)) return `商品[${line.name}],未选择批次号`
     const { limit } = this.terms
     const tested = limit && (!limit.perishable || toNumber(line.qualityPeriod) > 0)
     return tested && this.exceeds(line) ? `商品[${line.name}],${limit.save}` : undefined
@@ -192,7 +197,7 @@ export class Batches {
   /** What doesn't go comes out of no batch: there may be none left. */
   refuse(line: GoodsLine): string | undefined {
     if (!this.must || !this.has(line) || !hasQuantity(line)) return undefined
-    if (!this.of(line, 'batchNo')) return '请选择批次号'
+    if (this.lacks(line)) return '请选择批次号'
     return this.exceeds(line) ? this.terms.limit?.popup : undefined
   }
 

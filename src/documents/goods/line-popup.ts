@@ -269,15 +269,16 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */
   settle(): void {}
 
-  /** Whether the line may not go without its production date. */
+  /** Whether the line may not go without its production date. A batch that has still to be chosen brings its own. */
   get mustDate(): boolean {
     const asked = this.needsDate && Boolean(this.page.settingForm.voucherQualityPeriod)
-    return asked && toNumber(this.goodMsg.qualityPeriod) > 0
+    return asked && toNumber(this.goodMsg.qualityPeriod) > 0 && !this.page.batches?.lacks(this.goodMsg)
   }
 
   /** What keeps the popup from ending. */
   protected refusal(): string | undefined {
-    return this.mustDate && !this.goodMsg.productTime ? '请选择生产日期' : this.page.batches?.refuse(this.goodMsg)
+    const isUndated = this.mustDate && !this.goodMsg.productTime
+    return this.page.batches?.refuse(this.goodMsg) ?? (isUndated ? '请选择生产日期' : undefined)
   }
 
   /** Small units that came with the line, and that no figure works out, are those of the quantity that it had then. */

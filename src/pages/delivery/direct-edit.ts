@@ -174,9 +174,6 @@ class DirectLine extends PricedPopup<DirectEdit> {
     const isChosen = Boolean(batchNo || centreBatchNo)
     return Boolean(this.page.batches?.has(this.goodMsg)) && (!isChosen || Boolean(productTime))
   }
-  protected override refusal() {
-    return this.page.batches?.refuse(this.goodMsg) ?? (this.hasFixedDate ? undefined : super.refusal())
-  }
 
   private readonly isCode = this.goodMsg.goodsType === 'CODE'
   protected override recompute(changed: LineField) {
