@@ -64,6 +64,12 @@ test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<ty
     record: { fields: { ...goods.fields, discountRate: '88.8' } },
     part: '"8.88折"',
   },
+  {
+    what: 'what a document calls by another name',
+    one: element('spec'),
+    record: { fields: { ...goods.fields, spec: '', goodsSpec: '5kg' } as typeof goods.fields },
+    part: ',"5kg"',
+  },
   { what: 'a missing field', one: element('boxedNum'), part: ',""' },
   { what: 'beyond the margin', one: element('name', { x: -4, y: -20 }), part: 'TEXT 7.53,-26.30,' },
   {

@@ -136,7 +136,9 @@ export function templateIn(stored: { paperTemp?: string; details?: string } | un
 /** The text that an element prints. */
 export function printedText({ type, title, hasPercent }: LabelElement, fields: LabelRecord['fields']): string {
   if (/^custom[1-5]$/.test(type)) return title
-  const value = String(fields[type] ?? '')
+  // a document's lines have another name for it
+  const told = type === 'spec' ? fields.spec || fields.goodsSpec : fields[type]
+  const value = String(told ?? '')
   if (type !== 'discountRate' || value === '') return value
   return hasPercent ? `${value}%` : `${$calculate.chu(value, 10)}折`
 }
