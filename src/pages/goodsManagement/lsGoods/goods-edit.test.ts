@@ -353,6 +353,15 @@ test.each([
   expect(pages.map(page => row(page, 'no').type === 'ipt')).toEqual(typed)
 })
 
+test('a typed number is taken where no setting says how long it may be', async () => {
+  for (const len of [undefined, null, 0]) {
+    await desk.order('settings', { voucherType: 'goods', settings: { goodsNo: JSON.stringify({ auto: '1', len }) } })
+    const page = await open()
+    await type(page, 'no', 'A12345')
+    expect([row(page, 'no').max, (await told(page))[0]]).toEqual([16, '商品名称不能为空'])
+  }
+})
+
 test.each([
   [1, ''],
   [2, ''],

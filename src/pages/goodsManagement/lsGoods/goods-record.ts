@@ -1,4 +1,4 @@
-import type { Numeric } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import type { Prices, Rates } from '@/rules/goods-prices'
 import { weightUnits } from '@/rules/weights'
 
@@ -70,10 +70,13 @@ export const isForeign = (sellWay = ''): boolean => ['JOINT_VENTURE', 'LEASE'].i
 
 export const isWeightUnit = (unit = ''): boolean => weightUnits.includes(unit)
 
+/** So long may a goods' number be where no setting says it. */
+export const LONGEST = 16
+
 /** How a goods gets its number: from the server, or from the user. `loaded` is the record as it came. */
 export function numbering({ goodsNo = {} }: GoodsSettings, goodsType: string | undefined, loaded: GoodsRecord) {
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
-  const [least, most] = goodsNo.weight && isScaled(goodsType) ? [5, 5] : [1, goodsNo.len ?? 0]
+  const [least, most] = goodsNo.weight && isScaled(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || LONGEST]
   // the number of a stored goods is final, and so is one that the server has sent along, if such a goods can have it
   const { length } = String(loaded.no ?? '')
   const given = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= least && length <= most

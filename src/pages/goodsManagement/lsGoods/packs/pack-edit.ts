@@ -19,7 +19,7 @@ import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
 import type { PriceField } from '@/rules/goods-prices'
 import { SelectGoods } from '@/select-model'
 import { BarcodeEdit } from '../barcode-edit'
-import { type GoodsRecord, isScaled, isWeightUnit } from '../goods-record'
+import { type GoodsRecord, isScaled, isWeightUnit, LONGEST } from '../goods-record'
 import AlertBigError from './AlertBigError.vue'
 import AlertBigMsg from './AlertBigMsg.vue'
 import { levelFollows, levelPrices, packageFollows, packagePrices, pricesOf } from './pack-prices'
@@ -249,7 +249,7 @@ export class LevelEdit extends PackEdit {
   }
 
   get numbering() {
-    return { typed: this.numberMode !== '0', most: this.settings.goodsNo?.weight ? 5 : 16 }
+    return { typed: this.numberMode !== '0', most: this.settings.goodsNo?.weight ? 5 : LONGEST }
   }
 
   /** Only a new level begins with the small goods' prices: a stored one has its own. */
