@@ -80,7 +80,7 @@ export function heldWeight(line: PickLine): Partial<PickLine> {
   if (!toNumber(grossWeight)) {
     return { grossWeight: $calculate.jia(purchaseRatio, tareWeight), tareWeight: toNumber(tareWeight) }
   }
-  return isMissing(tareWeight) ? { tareWeight: Math.max($calculate.jian(grossWeight, purchaseRatio), 0) } : {}
+  return toNumber(tareWeight) ? {} : { tareWeight: Math.max($calculate.jian(grossWeight, purchaseRatio), 0) }
 }
 
 /**

@@ -57,6 +57,19 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { purchaseRatio: 10, totalCount: 40 },
   ],
   [
+    'crates that nobody has weighed empty',
+    {
+      hasWeigh: '1',
+      unit: 'kg',
+      purchaseUnit: '箱',
+      purchaseRatio: 10,
+      grossWeight: 12.5,
+      tareWeight: 0,
+      unitCount: 4,
+    },
+    { purchaseRatio: 10, totalCount: 40 },
+  ],
+  [
     'crates that nobody has weighed',
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: 4 },
     { totalCount: 0 },
