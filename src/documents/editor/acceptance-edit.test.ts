@@ -7,16 +7,17 @@ const desk = useDesk()
 test.each([
   ['pagesDistribut/requireAccept', 'SL_DELIVERY'],
   ['storeAllocation/transfersCheckManage', 'SL_BRANCH_TRANSFER_DELIVERY'],
-])('%s: what has not come has neither a date nor a location', async (folder, voucherType) => {
+])('%s: what has not come has neither a date nor a location, nor small units', async (folder, voucherType) => {
   await desk.order('settings', { voucherType, settings: { voucherQualityPeriod: 'true' } })
   const { id } = await desk.order('document', {
     voucherType,
     voucher: { state: 'AUDIT', confirmState: 'NO', merchantId: '111', warehouseId: '1114' },
-    details: [{ goodsItemId: '1053', count: 3, price: 2, qualityPeriod: 180 }],
+    details: [{ goodsItemId: '1053', count: 3, price: 2, qualityPeriod: 180, totalCheckCount: 36 }],
   })
   const page = await openEditor(folder, { id })
   await page.init()
   expect(await enterLine(page, page.tableData[0]!, { confirmCount: '2' })).toMatchObject({ stored: false })
   expect([overlay.toast, page.locationSides(page.tableData[0]).length]).toEqual(['请选择生产日期', 1])
   expect(await enterLine(page, page.tableData[0]!, { confirmCount: '0' })).toMatchObject({ stored: true })
+  expect(Number(page.tableData[0]?.totalCheckCount ?? 0)).toBe(0)
 })

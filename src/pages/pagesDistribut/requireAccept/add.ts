@@ -104,4 +104,9 @@ class AcceptedLine extends AcceptedPopup<Acceptance> {
       inSmallUnits('验收数量（小单位）', 'totalCheckCount', { count: confirmCount, ratio }),
     ]
   }
+
+  /** Small units that came with the line are those of what was accepted before. */
+  protected override recompute() {
+    this.goodMsg.totalCheckCount = undefined
+  }
 }
