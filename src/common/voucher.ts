@@ -290,7 +290,10 @@ export interface GoodsLine
   /** The retail price as it stood when the goods was priced, and the price that it started with. */
   salePrice2?: Numeric
   oldprice?: Numeric
-  /** The price that a receipt's may exceed only by so many percent. Of ordered goods the exact one: 3700 / 480, not 7.7083. */
+  /**
+   * The price that a receipt's may exceed only by so many percent: the catalogue's, whatever price the supplier's
+   * basis has given the line. Of ordered goods the exact one: 3700 / 480, not 7.7083.
+   */
   oldPrice?: Numeric
   /** Weighed goods. */
   hasFresh?: boolean

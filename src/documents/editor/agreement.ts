@@ -11,7 +11,7 @@ export class Agreement extends Behaviour {
   private lines = shallow<readonly GoodsLine[]>([])
 
   constructor(
-    /** What a line that came from there says of its goods; nothing of others. */
+    /** What a line that came from there says of its goods; nothing of others, nor once the header names no such document. */
     private readonly told: (line: GoodsLine) => Partial<GoodsLine> | false | undefined,
   ) {
     super()

@@ -58,8 +58,8 @@ const marks: Record<string, readonly [text: string, colour: string]> = {
 }
 
 /**
- * The editor of a document with goods lines: a header, then the entry of goods. A family names its type, rows, checks
- * and lookup, and overrides what only it does differently.
+ * The editor of a document with goods lines: a header, then the entry of goods. A family names its rows, checks and popup,
+ * and overrides what only it does differently.
  */
 export abstract class DocumentEditMixin extends GoodsEntry {
   abstract override readonly headerRows: readonly HeaderRow[]
