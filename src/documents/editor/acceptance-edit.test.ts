@@ -12,10 +12,12 @@ test.each([
   const { id } = await desk.order('document', {
     voucherType,
     voucher: { state: 'AUDIT', confirmState: 'NO', merchantId: '111', warehouseId: '1114' },
-    details: [{ goodsItemId: '1053', count: 3, price: 2, qualityPeriod: 180, totalCheckCount: 36 }],
+    details: [{ goodsItemId: '1053', count: 3, price: 2, amount: 0, qualityPeriod: 180, totalCheckCount: 36 }],
   })
   const page = await openEditor(folder, { id })
   await page.init()
+  // where the sender has entered no amount, they come in at their price
+  expect(Number(page.tableData[0]!.confirmAmount)).toBe(6)
   expect(await enterLine(page, page.tableData[0]!, { confirmCount: '2' })).toMatchObject({ stored: false })
   expect([overlay.toast, page.locationSides(page.tableData[0]).length]).toEqual(['请选择生产日期', 1])
   expect(await enterLine(page, page.tableData[0]!, { confirmCount: '0' })).toMatchObject({ stored: true })

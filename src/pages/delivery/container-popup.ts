@@ -15,6 +15,15 @@ type Figure =
 export const isWorth = (amount: unknown, unitCount: unknown, unitPrice: unknown): boolean =>
   Math.abs($calculate.jian(amount, $calculate.cheng(unitCount, unitPrice))) <= 0.01
 
+/** What one of goods that come in no container is in their own unit: 0.5 for 斤 of goods in kg; nothing for a container. */
+function looseIn({ purchaseUnit, unit }: GoodsLine): number | undefined {
+  if (!purchaseUnit || purchaseUnit === unit) return 1
+  const [taken, own] = [purchaseUnit, unit].map(kilogramsIn)
+  return taken && own && $calculate.chu(taken, own)
+}
+/** What one holds, and weighs, until somebody says it: a container on the scales nothing. */
+export const unsaidIn = (line: GoodsLine): number => (isWeighed(line) ? (looseIn(line) ?? 0) : 1)
+
 const TOO_HEAVY = '皮重不得大于毛重'
 const EMPTY = '皮重不能大于等于毛重'
 
@@ -48,20 +57,12 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     this.put(figure, rounded(value, decimals).toFixed(decimals))
   }
 
-  /** What the line's unit weighs in the goods' own: 0.5 for 斤 of goods in kg; nothing where either counts pieces. */
-  private get weightUnit(): number | undefined {
-    const [taken, own] = [this.goodMsg.purchaseUnit, this.goodMsg.unit].map(kilogramsIn)
-    return taken && own && $calculate.chu(taken, own)
-  }
   /** Goods by themselves, in no container. */
   protected get isLoose(): boolean {
-    const { purchaseUnit, unit } = this.goodMsg
-    return !purchaseUnit || purchaseUnit === unit || this.weightUnit !== undefined
+    return looseIn(this.goodMsg) !== undefined
   }
-  /** What one holds, and weighs, until somebody says it: goods by themselves 1 of their unit, a container on the scales nothing. */
   protected get unsaid(): number {
-    if (!isWeighed(this.goodMsg)) return 1
-    return this.isLoose ? (this.weightUnit ?? 1) : 0
+    return unsaidIn(this.goodMsg)
   }
 
   /** What one holds: what it weighs without its tare, where that is known. */
@@ -109,6 +110,18 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
 
   protected weigh(): void {
     this.work('ratio', Math.max($calculate.jian(this.raw('gross'), this.raw('tare')), 0))
+    this.priceContent()
+  }
+
+  /** What goods are to cost by their own weight, where that says what a container of them does. */
+  protected asked: unknown
+
+  /** A container that holds more costs as much more, unless the user has said what is paid for one. */
+  protected priceContent(): void {
+    const isSaid = this.names.unitPrice in this.said || this.names.amount in this.said
+    if (!toNumber(this.asked) || isSaid || this.value('ratio') <= 0) return
+    this.work('unitPrice', $calculate.cheng(this.asked, this.raw('ratio')), this.decimals)
+    this.put('amount', this.worth())
   }
 
   /** What all containers weigh, full and empty. */

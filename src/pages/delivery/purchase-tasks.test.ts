@@ -685,6 +685,20 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
     [{ confirmAmount: '0' }, { confirmAmount: '0' }],
     [{ confirmUnitCount: '5' }, { confirmAmount: '0.00', confirmPrice: '0.0000' }],
   ],
+  // be it goods over the scales, by themselves or in crates that are weighed only now, or boxes of which no content is told
+  ...[
+    { unit: 'kg', purchaseUnit: 'kg', typed: {}, amount: '8.40' },
+    { unit: 'kg', purchaseUnit: '斤', typed: {}, amount: '4.20' },
+    { unit: 'kg', purchaseUnit: '筐', typed: { confirmGrossWeight: '12', confirmTareWeight: '2' }, amount: '84.00' },
+    { unit: 'kg', purchaseUnit: '筐', typed: { confirmPurchaseRatio: '10' }, amount: '84.00' },
+    { unit: '盒', purchaseUnit: '箱', typed: {}, amount: '8.40', hasWeigh: 0 },
+  ].map(({ typed, amount, ...goods }): [GoodsLine, [Typed, GoodsLine]] => [
+    { ...weighed, purchaseRatio: undefined, price: 4.2, ...goods },
+    [
+      { confirmUnitCount: '2', ...typed },
+      { confirmAmount: amount, confirmPrice: '4.2000' },
+    ],
+  ]),
 ])('what has come costs its share of what was paid: %o', async (line, ...steps) => {
   const { id, no } = await makeTask({}, [biscuits])
   const page = await accepting()

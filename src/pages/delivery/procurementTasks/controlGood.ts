@@ -54,18 +54,6 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     }
   }
 
-  /** What goods are to cost by their own weight. */
-  private asked: unknown
-
-  /** A container that holds more costs as much more, unless the buyer has said what he pays for one. */
-  protected override weigh(): void {
-    super.weigh()
-    const isSaid = 'unitPrice' in this.said || 'amount' in this.said
-    if (!toNumber(this.asked) || isSaid || this.value('ratio') <= 0) return
-    this.work('unitPrice', $calculate.cheng(this.asked, this.raw('ratio')), this.decimals)
-    this.put('amount', this.worth())
-  }
-
   /** Nobody has weighed a container yet: it costs its share of what was paid, or what the goods in it do. */
   private pack(): void {
     this.goodMsg.grossWeight = 0

@@ -9,6 +9,7 @@ import { sources, sourcesText } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
 import { priceFor } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
+import { unsaidIn } from '../container-popup'
 import { AcceptedLine, paidEach } from './controlGood'
 import { pickTasks, tasksIn } from './tasks'
 
@@ -26,11 +27,9 @@ const isAccepted = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confir
 /** How much of the goods a container holds. One of their own unit is one of them: older tasks tell the small units in it. */
 const heldIn = (line: GoodsLine) => (!isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio)
 
-/** What a container costs: what was paid for one, or else what the goods in it were to cost. Without a container it is one of them. */
-const priceEach = (line: GoodsLine) => {
-  const held = toNumber(heldIn(line)) || (line.purchaseUnit ? 0 : 1)
-  return toNumber(paidEach(line)) || $calculate.cheng(line.price, held)
-}
+/** What a container costs: what was paid for one, or else what the goods in it were to cost. */
+const priceEach = (line: GoodsLine) =>
+  toNumber(paidEach(line)) || $calculate.cheng(line.price, toNumber(heldIn(line)) || unsaidIn(line))
 
 /** The lines begin with what the buyer has told: how many of each have come is left to say. */
 const begun = (line: GoodsLine): GoodsLine => ({

@@ -55,6 +55,8 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.net
     if (isMissing(line.confirmTotalGrossWeight)) this.weighAll()
+    // a container that no buyer has entered costs what its goods do, once it is weighed
+    if (!toNumber(line.confirmUnitPrice) && !toNumber(line.confirmUnitCount)) this.asked = line.price
   }
 
   protected fields(): PopupField[] {
@@ -130,6 +132,7 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
   }
 
   protected override derive(changed?: LineField): void {
+    if (changed === names.ratio) this.priceContent()
     super.derive(changed)
     const { confirmCount, ratio } = this.goodMsg
     this.goodMsg.confirmTotalCount = $calculate.cheng(confirmCount, toNumber(ratio) || 1).toFixed(2)

@@ -10,7 +10,7 @@ import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { quantity } from '@/documents/goods/line-popup'
 import { inSmallUnits } from '@/documents/goods/small-units'
 import { ask } from '@/platform/dialogs'
-import { smallUnits } from '@/rules/amounts'
+import { smallUnits, toldAmount } from '@/rules/amounts'
 import { locationMark } from '@/rules/locations'
 
 /** A store takes in what its centre has sent. */
@@ -44,7 +44,11 @@ export default class Acceptance extends AcceptanceEdit {
 
   protected override initFormTable() {
     if (this.isCounted) return
-    this.tableData = this.tableData.map(line => ({ ...line, confirmCount: line.count, confirmAmount: line.amount }))
+    this.tableData = this.tableData.map(line => ({
+      ...line,
+      confirmCount: line.count,
+      confirmAmount: toldAmount(line),
+    }))
   }
 
   // ---- saving, and finishing what was saved ----
