@@ -40,9 +40,15 @@ export const withoutBatch = (line: GoodsLine, side?: Side): GoodsLine => ({
   ...Object.fromEntries(batchFields.map(field => [batchField(side, field), ''])),
 })
 
+/** What a line's batch has cost, where somebody has entered it: a cost of 0 is none. */
+export function batchCost(line: GoodsLine, side?: Side): Numeric {
+  const cost = line[batchField(side, 'batchStockCost')] as Numeric
+  return toNumber(cost) === 0 ? undefined : cost
+}
+
 /** Whether a line's price is what its batch has cost, or what the cents of its amount have made of that. */
 export function isBatchPrice({ count, ...line }: GoodsLine, side?: Side): boolean {
-  const price = line[batchField(side, 'batchStockCost')] as Numeric
+  const price = batchCost(line, side)
   const agreed = agreePrice({ count, price, amount: amountOf(count, price) }).price
   return !isMissing(price) && [price, agreed ?? price].map(toNumber).includes(toNumber(line.price))
 }

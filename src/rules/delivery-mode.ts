@@ -1,5 +1,6 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
+import { boughtAt } from './price-basis'
 
 /** How a store gets goods, or gives them back: through a distribution centre, or dealing with a supplier itself. */
 export const BY_CENTRE = 1
@@ -15,6 +16,6 @@ export const modeOf = (value: unknown) => deliveryModes.find(mode => mode.value 
 /** The way that a new line starts with: the goods' own, else the document's usual one. Each way has its price. */
 export function startDelivery(goods: GoodsLine, usual: unknown): Partial<GoodsLine> {
   const mode = modeOf(goods.deliveryMode) ?? modeOf(usual)
-  const price = mode?.value === BY_CENTRE ? goods.deliveryPrice : goods.purchasePrice
+  const price = mode?.value === BY_CENTRE ? goods.deliveryPrice : boughtAt(goods)
   return { goodsDeliveryMode: mode?.value, price: toNumber(price).toFixed(4) }
 }

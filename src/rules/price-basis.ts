@@ -20,14 +20,14 @@ const costOf = (goods: GoodsLine, known: StockCost): Numeric =>
   known === 'eachSmallUnit' ? $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1) : goods[known]
 
 /** The first price that says something: one that was loaded as 0, or as "0.00", is none. */
-const firstOf = (...prices: Numeric[]): Numeric => prices.find(price => toNumber(price) !== 0) ?? 0
+export const firstOf = (...prices: Numeric[]): Numeric => prices.find(price => toNumber(price) !== 0) ?? 0
 
-/**
- * The price that a goods starts from. An activity price of 0 or more comes first (-1 means that no activity runs);
- * what a basis lacks is taken from the agreed purchase price.
- */
-export function priceByBasis(goods: GoodsLine, basis: string, stockCost: StockCost = 'cost', activity = true): Numeric {
-  if (activity && !(toNumber(goods.activityPrice) < 0)) return firstOf(goods.activityPrice, goods.purchasePrice)
+/** What goods are bought at, and go back at, where nothing else tells it: as agreed, as the last time, or as looked up. */
+export const boughtAt = ({ purchasePrice, newPurchasePrice, price }: GoodsLine): Numeric =>
+  firstOf(purchasePrice, newPurchasePrice, price)
+
+/** The price that a basis names, or else the agreed one; 0 where nobody has entered either. */
+export function namedPrice(goods: GoodsLine, basis: string, stockCost: StockCost = 'cost'): Numeric {
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':
       return firstOf(goods.newPurchasePrice, goods.purchasePrice)
@@ -38,4 +38,10 @@ export function priceByBasis(goods: GoodsLine, basis: string, stockCost: StockCo
     default:
       return firstOf(goods.price)
   }
+}
+
+/** The price that a goods starts from. An activity price of 0 or more comes first (-1 means that no activity runs). */
+export function priceByBasis(goods: GoodsLine, basis: string, stockCost?: StockCost, activity = true): Numeric {
+  const runs = activity && !(toNumber(goods.activityPrice) < 0)
+  return firstOf(runs ? goods.activityPrice : namedPrice(goods, basis, stockCost), boughtAt(goods))
 }

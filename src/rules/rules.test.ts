@@ -64,6 +64,8 @@ test.each<[GoodsLine, string, unknown]>([
   [{ activityPrice: '-1.00', newPurchasePrice: '0.00', purchasePrice: '7.98' }, 'NEW_PURCHASE_PRICE', '7.98'],
   [{ activityPrice: -1, stockCost: '0.0000', cost: '0', purchasePrice: 5 }, 'STOCK_COST', 5],
   [{ activityPrice: -1, price: 7 }, '', 7],
+  // where no price was agreed on, the last one counts before that of the catalogue
+  [{ activityPrice: -1, purchasePrice: '0.00', newPurchasePrice: 4.2, price: 7 }, 'GOODS_FUTURE_PRICE', 4.2],
   [{}, 'GOODS_FUTURE_PRICE', 0],
 ])('the price of %o on %s is %s', (goods, basis, price) => expect(priceByBasis(goods, basis)).toBe(price))
 

@@ -59,6 +59,10 @@ test('the batches are those of the side that the goods leave, and stand under it
   const [asked] = await pick('PC7', 2.4)
   expect(asked).toMatchObject({ merchantId: '101', warehouseId: '1113' })
   expect(line).toMatchObject({ centreBatchNo: 'PC7', price: 2.4, ownPrice: 1 })
+  // nobody has entered what the next one has cost: that of the former is no price of its goods
+  await pick('PC8', 0)
+  expect(line).toMatchObject({ centreBatchNo: 'PC8', price: 1 })
+  await pick('PC7', 2.4)
   expect([line.batchNo, batches.refuse(line), batches.refuseSave(line)]).toEqual([undefined, '多了', '商品[饼干],多了'])
 })
 

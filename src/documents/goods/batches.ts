@@ -6,6 +6,7 @@ import { amountOf, hasQuantity, ifKnown, isMissing } from '@/rules/amounts'
 import {
   type BatchOutField,
   batchChoice,
+  batchCost,
   batchField,
   batchFields,
   batchList,
@@ -137,7 +138,7 @@ export class Batches {
   /** What the batch of a line has cost, where that is the line's price. */
   cost(line: GoodsLine): Numeric {
     const counts = this.of(line, 'batchNo') && !this.terms.keepsPrice && this.isPriced(line)
-    return counts ? (this.of(line, 'batchStockCost') as Numeric) : undefined
+    return counts ? batchCost(line, this.holder.placeOf(line).side) : undefined
   }
 
   /**
@@ -201,7 +202,7 @@ export class Batches {
     return this.exceeds(line) ? this.terms.limit?.popup : undefined
   }
 
-  /** `priced` follows once a batch has brought its price. */
+  /** A batch brings what it has cost, and `priced` follows; goods of one that says nothing of that go at their own price. */
   choices(line: GoodsLine, priced: () => void): PopupChoice[] {
     if (!this.has(line)) return []
     return [
@@ -212,10 +213,15 @@ export class Batches {
         placeholder: '点击选择批次',
         must: this.must,
         pick: async () => {
-          const ownPrice = this.isPriced(line) ? line.ownPrice : (line.price ?? undefined)
-          if (!(await this.pick(line))) return
-          priced()
-          line.ownPrice = ownPrice
+          const { side } = this.holder.placeOf(line)
+          const { price: ownPrice } = this.repriced(withoutBatch(line, side), line)
+          if (!(await this.pick(line)) || this.terms.keepsPrice) return
+          const cost = batchCost(line, side)
+          if (cost || ownPrice !== line.price) {
+            line.price = cost ?? ownPrice
+            priced()
+          }
+          line.ownPrice = cost ? (ownPrice ?? undefined) : null
         },
       },
     ]
@@ -236,9 +242,6 @@ export class Batches {
     }
     for (const field of batchFields) Object.assign(line, { [batchField(side, field)]: batch[field] })
     line.productTime = row.productTime
-    // what didn't come says nothing of what the goods cost
-    const isPriced = !this.terms.keepsPrice && !isMissing(row.price)
-    if (isPriced) line.price = row.price
-    return isPriced
+    return true
   }
 }

@@ -62,7 +62,7 @@ test('another basis prices all lines anew, as their popup would: what a small un
     await change
     return question
   }
-  const unknown = { name: '面包', no: '2', count: 1000, price: 0.1234, amount: 123.4 }
+  const unknown = { name: '面包', no: '2', count: 1000, price: 0.1234, amount: 123.4, newPurchasePrice: 9 }
   const screws = { name: '螺丝', no: '3', count: 100_000, price: 0.01, amount: 1000, stockCost: 0.0123 }
   await page.apply({
     lines: [

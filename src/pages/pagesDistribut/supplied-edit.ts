@@ -8,7 +8,7 @@ import { amount, price } from '@/documents/goods/line-popup'
 import { type CardRow, field, madeBy, supplier } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { DELIVERED, deliveredAmount, exactPrice, orderedTone, PAID } from '@/rules/amounts'
-import { priceBasis, priceByBasis } from '@/rules/price-basis'
+import { boughtAt, firstOf, priceBasis, priceByBasis } from '@/rules/price-basis'
 import { SelectDocuments } from '@/select-model'
 import { documentNo } from '@/select-model/search-fields'
 
@@ -53,8 +53,9 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
     return this.sourced ? orderedTone(line) : ''
   }
 
+  /** All of a supplier's goods come as they were looked up, whatever the basis. */
   protected override fetchedLine(goods: GoodsLine) {
-    return { ...super.fetchedLine(goods), deliveryAmount: 0 }
+    return { ...super.fetchedLine(goods), price: firstOf(goods.price, boughtAt(goods)), deliveryAmount: 0 }
   }
 
   /** No promotion of a store's touches what its centre's supplier asks. */

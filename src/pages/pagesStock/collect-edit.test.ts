@@ -154,6 +154,22 @@ describe('the figures of a line', () => {
   )
 })
 
+test('whoever has no price for the goods leaves what the user has said of it, but no supplier is paid what a centre asks', async () => {
+  const byCentre = { ...delivered, count: '10', price: 5, amount: 50, newPurchasePrice: 4 }
+  const { popup, type, choose } = await popupOf('订货采集', byCentre)
+  const supply = (purchasePrice?: number) =>
+    Promise.all([choose('供货机构'), answer(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice })])
+  await Promise.all([choose('本次模式'), answer(SelectCustomer, { value: '1' })])
+  expect(popup.goodMsg).toMatchObject({ price: 5, amount: '50.00' })
+  await supply(0)
+  expect(popup.goodMsg).toMatchObject({ supplierName: '金穗', price: 4, amount: '40.00' })
+  await type('amount', '60')
+  await supply()
+  expect(popup.goodMsg).toMatchObject({ price: '6.0000', amount: '60' })
+  await supply(3)
+  expect(popup.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
+})
+
 test('a line ends with a way and, if the store deals for itself, a supplier; a centre brings its own price', async () => {
   const { page, popup, type, choose } = await popupOf('退货采集', { ...goods, purchasePrice: 4 }, -1)
   popup.goodMsg.goodsDeliveryMode = undefined

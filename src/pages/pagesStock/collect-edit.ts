@@ -10,6 +10,7 @@ import { PricedPopup } from '@/documents/goods/priced-popup'
 import { open } from '@/platform/dialogs'
 import { ifKnown, isMissing, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
+import { boughtAt, firstOf } from '@/rules/price-basis'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
 /** The editor of a collection: what a store orders or returns, line by line through a centre or with a supplier. */
@@ -169,7 +170,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
    */
   private begun(way: number): GoodsLine {
     const { deliveryPrice: price } = this.goodMsg
-    if (way === BY_CENTRE) return isMissing(price) ? {} : { price }
+    if (way === BY_CENTRE) return toNumber(price) ? { price } : {}
     const isHidden = hidesPrice('DELIVERY_PRICE') || hidesPrice(this.page.priceKind())
     return { supplierId: '', supplierName: '', ...(isHidden && { price: 0 }) }
   }
@@ -178,7 +179,8 @@ class CollectLine extends PricedPopup<CollectEdit> {
     const centres = await reading('加载中', async () => (await this.centres) ?? this.fetchCentres())
     const centre = await choose('配送中心', centres ?? [], ({ centreName }) => centreName, this.goodMsg.centreName)
     if (!centre) return
-    const { centreId, centreNo, centreName, deliveryPrice } = centre
+    const { centreId, centreNo, centreName } = centre
+    const deliveryPrice = firstOf(centre.deliveryPrice, this.goodMsg.deliveryPrice)
     this.takePartner({ centreId, centreNo, centreName, deliveryPrice }, deliveryPrice)
   }
 
@@ -191,12 +193,19 @@ class CollectLine extends PricedPopup<CollectEdit> {
       orgId,
       warehouseId,
     })
-    if (row) this.takePartner({ supplierId: row.supplierId, supplierName: row.supplierName }, row.purchasePrice)
+    if (!row) return
+    const { goodMsg: line, said } = this
+    const { supplierId, supplierName, purchasePrice } = row
+    // until a supplier is chosen, a centre's price may stand there, or none
+    const isOwn = line.supplierName || !isMissing(said.price ?? said.amount)
+    this.takePartner({ supplierId, supplierName }, firstOf(purchasePrice, isOwn ? 0 : boughtAt(line)))
   }
 
-  /** Whoever supplies the goods brings his price. */
+  /** Whoever supplies the goods brings his price. One that nobody has entered leaves the line's. */
   private takePartner(partner: Partial<GoodsLine>, price: Numeric): void {
-    Object.assign(this.goodMsg, partner, { price: price || 0 })
+    Object.assign(this.goodMsg, partner)
+    if (toNumber(price) === 0) return
+    this.goodMsg.price = price
     this.recompute('price')
   }
 

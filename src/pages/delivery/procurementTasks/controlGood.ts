@@ -10,6 +10,7 @@ import {
 } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
+import { boughtAt } from '@/rules/price-basis'
 import { amountWord, isWeighed, kilogramsIn } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
 import { SelectGoodsSupplier } from './pickers'
@@ -40,7 +41,8 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     const line = this.goodMsg
     if (this.isNew) {
       // what is added is bought by its own unit: the acceptance works out the small ones
-      Object.assign(line, { purchaseRatio: 1, unitPrice: line.purchasePrice, price: line.purchasePrice })
+      const price = boughtAt(line)
+      Object.assign(line, { purchaseRatio: 1, unitPrice: price, price })
     }
     line.purchaseUnit ||= line.unit
     if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.net

@@ -18,7 +18,7 @@ import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { amountOf, costOf, DELIVERED, ifKnown, inCents, isMissing, priceFor, stockInUnits } from '@/rules/amounts'
-import { priceBasis, priceBasisText, priceByBasis } from '@/rules/price-basis'
+import { namedPrice, priceBasis, priceBasisText, priceByBasis } from '@/rules/price-basis'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
@@ -44,7 +44,7 @@ const priceNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST
  * them. One for which nobody knows a price keeps its own.
  */
 function repriced(line: GoodsLine, basis: string): GoodsLine {
-  const known = toNumber(priceByBasis(line, basis, 'eachSmallUnit', false))
+  const known = toNumber(namedPrice(line, basis, 'eachSmallUnit'))
   if (!known) return line
   const price = priceFor(known, 1, known < 1 ? 4 : 2)
   const worth = toNumber(line.count) ? { amount: amountOf(line.count, price), ...delivered(line) } : {}
