@@ -26,6 +26,7 @@ export function choiceRow<Page extends { form: object }>(
   return {
     label,
     field: shown,
+    known,
     async pick(page) {
       const valueList = options(page)
       const option = await open(SelectCustomer, {

@@ -1,5 +1,7 @@
+import { sameId } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import { within } from '@/lists/card-rows'
+import { isMissing } from '@/rules/amounts'
 
 /** One row of a document's header or of a record's form, drawn for the page that it belongs to. */
 export interface FormRow<Page, Chosen = unknown> {
@@ -51,6 +53,28 @@ export interface FormRow<Page, Chosen = unknown> {
   after?: string
   /** Lets the user choose and says what the choice changes. */
   pick?: (page: Page) => Promise<Chosen | undefined>
+  /**
+   * The field by which the form knows what was chosen. Who chooses the same once more keeps all that has been entered since:
+   * of what the choice brings, only what is missing comes.
+   */
+  known?: string
+}
+
+/** Whether the form has just what is chosen in a row. */
+export function isHeld({ known = '' }: Pick<FormRow<never>, 'known'>, form: object, chosen: object = {}): boolean {
+  const [held, id] = [form, chosen].map(fields => (fields as Record<string, unknown>)[known])
+  return !isMissing(held) && sameId(held, id)
+}
+
+/** Of what a choice brings, what isn't there yet; nothing where all of it is. */
+export function lacking<Fields extends object>(
+  there: Fields,
+  brought: Partial<Fields> = {},
+): Partial<Fields> | undefined {
+  const fields = Object.entries(brought).filter(
+    ([field, value]) => !isMissing(value) && isMissing(there[field as keyof Fields]),
+  )
+  return fields.length > 0 ? (Object.fromEntries(fields) as Partial<Fields>) : undefined
 }
 
 const typedRow =

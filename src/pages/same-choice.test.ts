@@ -3,25 +3,55 @@ import { type Component, watch } from 'vue'
 import { $http, type PagedContent } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
-import type { HeaderRow } from '@/documents/editor/header-rows'
+import type { FormRow } from '@/forms/form-row'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
-import { SelectClientele, SelectDocuments, SelectGoods, SelectMerchant, SelectSupplier } from '@/select-model'
-import { openEditor, useDesk } from '@/testing/desk'
+import type { RecordEdit } from '@/records/record-edit'
+import {
+  type Option,
+  SelectClientele,
+  SelectCustomer,
+  SelectDocuments,
+  SelectGoods,
+  SelectMerchant,
+  SelectSupplier,
+} from '@/select-model'
+import { openEditor, openScreen, useDesk } from '@/testing/desk'
+import { CategoryEdit } from './goodsManagement/category/category-edit'
+import { GroupEdit } from './goodsManagement/goodsGroup/group-edit'
+import { GoodsEdit } from './goodsManagement/lsGoods/goods-edit'
+import { ApplicationEdit } from './goodsManagement/newGoodApplication/application-edit'
+import { SupplierEdit } from './goodsManagement/newGoodApplication/supplier-edit'
+import { CustomerEdit } from './wholeaseManagement/clientele/customer-edit'
 
 useDesk()
 
 const families = Object.keys(import.meta.glob('./**/add.ts')).map(path => path.slice(2, -'/add.ts'.length))
 
-/** What the user chooses in each picker, time and again. A warehouse asks each time, and other rows name nobody. */
+/** He is paid on a day of the month, and has price bases of his own. */
+const supplier = {
+  id: '2001',
+  name: '云岭食品',
+  balanceMode: 'DATE',
+  settlePeriod: 5,
+  purchasePrice: 'STOCK_COST',
+  storeInPrice: 'STOCK_COST',
+  storeOutPrice: 'STOCK_COST',
+}
+
+/** What the user chooses in each picker, time and again. A warehouse asks each time, and so may what prices start from. */
 const things = new Map<Component, (given: Dialog['props']) => unknown>([
-  [SelectSupplier, () => ({ id: '2001', name: '云岭食品' })],
+  [SelectSupplier, () => supplier],
   [
     SelectMerchant,
     ({ orgType }) => (orgType === '2' ? { id: '102', name: '配送中心' } : { id: '111', name: '人民路店' }),
   ],
   [SelectClientele, () => ({ id: '5001', name: '云杉食堂' })],
   [SelectGoods, () => ({ goodsId: '1159', name: '礼盒' })],
+  [
+    SelectCustomer,
+    ({ title, valueList }) => (String(title).endsWith('单价') ? undefined : (valueList as Option[]).slice(0, 2).at(-1)),
+  ],
   [
     SelectDocuments,
     async ({ voucherType, query, refuses }) => {
@@ -34,7 +64,7 @@ const things = new Map<Component, (given: Dialog['props']) => unknown>([
 ])
 
 /** Chooses a row's value; answers which pickers have opened and what was asked. */
-async function choose(page: DocumentEditMixin, row: HeaderRow) {
+async function choose<Row>(page: { selectDkRow(row: Row): Promise<void> }, row: Row) {
   const [opened, asked]: [Dialog[], unknown[]] = [[], []]
   const stop = watch(
     () => dialogs.at(-1),
@@ -64,15 +94,45 @@ test('in all editors, who chooses the same once more is asked nothing, and loses
       if (!picker) continue
       tried.add(picker.component)
       if (page.tableData.length === 0) page.tableData = [{ goodsItemId: '1041', name: '饼干', count: 1, price: 1 }]
-      const state = () => [page.tableData, page.sourceFields.map(field => page.form[field])]
+      // he agrees on other terms than the usual ones
+      const { form, settingForm } = page
+      for (const term of ['paymentTime', 'validityTime'] as const) if (form[term]) form[term] = '2027-03-04'
+      if (settingForm.supPriceSetting) settingForm.supPriceSetting = 'GOODS_FUTURE_PRICE'
+      const state = () => [page.tableData, { ...page.form }, { ...page.settingForm }]
       const before = state()
       const again = await choose(page, row)
-      expect(again.asked, `${folder}: ${row.label}`).toEqual([])
-      expect(state(), `${folder}: ${row.label}`).toEqual(before)
+      expect.soft(again.asked, `${folder}: ${row.label}`).toEqual([])
+      expect.soft(state(), `${folder}: ${row.label}`).toEqual(before)
       // where no tap ends the picker, earlier choices are ticked
       const ticks = again.opened.filter(({ component, props }) => component === SelectDocuments && !props.atOnce)
       for (const { props } of ticks) expect(props.chosen, `${folder}: ${row.label}, ticked`).toBeDefined()
+      // what is missing comes
+      if (picker.component !== SelectSupplier || !form.paymentTime) continue
+      form.paymentTime = ''
+      await choose(page, row)
+      expect(form.paymentTime, folder).not.toBe('')
     }
   }
   expect(tried.size).toBe(things.size)
 }, 60_000)
+
+const screen = openScreen('/pages/x/add')
+const records = [ApplicationEdit, CategoryEdit, CustomerEdit, GoodsEdit, GroupEdit].map(
+  Edit => [Edit.name, () => new Edit(screen)] as const,
+)
+test.each([...records, ['SupplierEdit', () => new SupplierEdit({ id: '6001' }, () => {})] as const])(
+  '%s keeps what was typed when the same is chosen once more',
+  async (_, open) => {
+    const page: RecordEdit<object> = open()
+    await page.getData()
+    for (const row of page.rows as readonly FormRow<typeof page>[]) {
+      await choose(page, row)
+      // whatever else can be entered says something of its own
+      const others = page.rows.filter(({ label, type, known }) => label !== row.label && (type === 'num' || known))
+      for (const { field, known = field } of others) page.set({ [field]: '3', [known]: '3' })
+      const before = { ...page.form }
+      const { asked } = await choose(page, row)
+      expect.soft([asked, page.form], row.label).toEqual([[], before])
+    }
+  },
+)

@@ -11,7 +11,7 @@ import {
 } from '@/common/http'
 import { valueKey } from '@/common/values'
 import { askToGoOn, Edit } from '@/forms/edit'
-import { type FormRow, rowFor } from '@/forms/form-row'
+import { type FormRow, isHeld, lacking, rowFor } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
@@ -168,8 +168,9 @@ export abstract class RecordEdit<Form extends object> extends Edit {
 
   /** Lets the user choose a row's value. */
   async selectDkRow(row: FormRow<this>): Promise<void> {
-    const chosen = this.readonly ? undefined : await row.pick?.(this)
-    if (chosen) this.set(chosen as Partial<Form>)
+    const chosen = (this.readonly ? undefined : await row.pick?.(this)) as Partial<Form> | undefined
+    const fields = isHeld(row, this.form, chosen) ? lacking(this.form, chosen) : chosen
+    if (fields) this.set(fields)
   }
 
   // ---- saving ----

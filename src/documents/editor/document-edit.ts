@@ -12,7 +12,7 @@ import {
 } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { ASK_TO_LEAVE, tellKept } from '@/forms/edit'
-import { rowFor } from '@/forms/form-row'
+import { isHeld, lacking, rowFor } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { back, functionOf } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
@@ -102,7 +102,11 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (this.readonly || !row.pick) return
     const choice = ++this.choices
     const change = await row.pick(this)
-    if (change && choice === this.choices) await this.apply(change)
+    if (!change || choice !== this.choices) return
+    const { form, settingForm } = this
+    const { header, settings } = change
+    const isSame = isHeld(row, form, header)
+    await this.apply(isSame ? { header: lacking(form, header), settings: lacking(settingForm, settings) } : change)
   }
 
   /** The only way in which a choice changes the document. */

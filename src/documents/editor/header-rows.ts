@@ -1,5 +1,4 @@
 import { DateHelper } from '@/common/date-helper'
-import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import { keyOf, type VoucherHeader } from '@/common/voucher'
@@ -138,12 +137,12 @@ export function supplier({
   return {
     label: '供应商',
     field: 'supplierName',
+    known: 'supplierId',
     must: true,
     async pick(page) {
       const row = await open(SelectSupplier, { types, errorState })
       if (!row) return undefined
       const taken = takeSupplier(row, terms)
-      if (sameId(row.id, page.form.supplierId)) return taken
       if (!keepsLines()) return { ...taken, ask: page.tableData.length > 0 && ask, lines: [] }
       return keepsSource ? taken : { ...taken, header: { ...page.withoutSources(), ...taken.header } }
     },

@@ -73,6 +73,7 @@ export function organisation(
   return {
     label,
     field: name,
+    known: id,
     must: true,
     after,
     async pick(page) {
@@ -82,8 +83,7 @@ export function organisation(
       const taken = { [id]: row.id, [name]: row.name }
       const bare = page.tableData.length === 0 && (quiet !== 'alone' || !clears.some(field => page.form[field]))
       const keeps = free || (quiet === 'keeps' && bare)
-      const other = !keeps && page.form[id] && !sameId(page.form[id], row.id)
-      return other
+      return page.form[id] && !keeps
         ? {
             ask: !(quiet && bare) && ask,
             lines: [],

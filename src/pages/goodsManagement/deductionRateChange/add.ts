@@ -1,5 +1,4 @@
 import { byStatus } from '@/common/http'
-import { sameId } from '@/common/ids'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
@@ -62,6 +61,7 @@ export default class DeductionRateChange extends PriceAdjustment {
       {
         label: '供应商',
         field: 'supplierName',
+        known: 'supplierId',
         must: true,
         enabled: ({ form }) => !form.no,
         async pick({ form, tableData }) {
@@ -69,7 +69,7 @@ export default class DeductionRateChange extends PriceAdjustment {
           if (!supplier) return undefined
           const header = { supplierId: supplier.id, supplierName: supplier.name }
           // the lines are the former one's goods
-          if (!form.supplierId || sameId(supplier.id, form.supplierId)) return { header }
+          if (!form.supplierId) return { header }
           return { header, ask: tableData.length > 0 && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
         },
       },

@@ -43,6 +43,7 @@ const supplier: readonly Row[] = [
   {
     label: '供应商',
     field: 'supplierName',
+    known: 'supplierId',
     hint: '请选择供应商',
     shown: known,
     // a name that was typed for a new one is nobody's

@@ -85,6 +85,9 @@ describe('opening a card', () => {
     await office.order('on', { path: 'getRechargeRule', delay: 50 })
     await Promise.all(['200', '100.5'].map(amount => type(page, '充值金额', amount)))
     expect(page.form.giftAmount).toBe(10.05)
+    // the same type once more leaves the amount
+    await pickType(page, { id: '701', name: '金卡' })
+    expect(page.form).toMatchObject({ amount: '100.5', giftAmount: 10.05 })
 
     for (const [content, told] of [
       [{ hasPayPlan: true, amount: 99 }, '金额小计：199.5'],

@@ -11,6 +11,7 @@ import {
   settled,
   tellFailure,
 } from '@/common/http'
+import { sameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import type { Enumerated } from '@/common/voucher'
@@ -202,8 +203,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     const type = await open(SelectCustomer, { title: '卡类型', valueList: types, labelProp: 'name', chosen })
     if (!type) return
     const { id: cardTypeId, name: cardTypeName } = type as NamedRow
-    this.set({ cardTypeId, cardTypeName })
-    await this.queryRule(true)
+    await this.takeCard({ cardTypeId, cardTypeName })
   }
 
   /** Takes a card that was made before. */
@@ -211,8 +211,16 @@ export class OpenCard extends RecordEdit<NewCard> {
     const card = await open(SelectCard, {})
     if (!card) return
     const { id: cardId, sn = '', cardTypeId = '', cardTypeName = '', deposit } = card
-    this.set({ cardId, sn, cardTypeId, cardTypeName, currentDeposit: toNumber(deposit), startTime: '', endTime: '' })
-    await this.queryRule(true)
+    const currentDeposit = toNumber(deposit)
+    await this.takeCard({ cardId, sn, cardTypeId, cardTypeName, currentDeposit, startTime: '', endTime: '' })
+  }
+
+  /** Another card, or another type of it, begins with an amount of its own; the same one keeps what was typed. */
+  private async takeCard(card: Partial<NewCard>): Promise<void> {
+    const { cardId, cardTypeId, amount } = this.form
+    const isSame = sameId(card.cardId, cardId) && sameId(card.cardTypeId, cardTypeId)
+    this.set(card)
+    await this.queryRule(!isSame || toNumber(amount) === 0)
   }
 
   /** Whether a number belongs to a card already; nothing when that can't be learned. */

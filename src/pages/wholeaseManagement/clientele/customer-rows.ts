@@ -23,6 +23,7 @@ const keyed = (
   return {
     label,
     field,
+    known: field,
     hint: `请选择${label}`,
     value: ({ form }) => texts[String(form[field])],
     async pick(page) {

@@ -1,6 +1,5 @@
 import { DateHelper, today } from '@/common/date-helper'
 import { $http, contentOf, isDone, type ResponseEnvelope, reading } from '@/common/http'
-import { sameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import {
@@ -65,12 +64,12 @@ const seller: Party = { id: 'merchantId', name: 'merchantName', offered: () => (
 const customer: HeaderRow = {
   label: '客户',
   field: 'customerName',
+  known: 'customerId',
   must: true,
   async pick({ form, tableData }) {
     const row = await open(SelectClientele, { merchantId: form.merchantId })
     if (!row) return undefined
     const header = { customerId: row.id, customerName: row.name }
-    if (sameId(row.id, form.customerId)) return { header }
     return { ask: tableData.length > 0 && '切换客户会清空单据明细，是否确认切换？', header, lines: [] }
   },
 }

@@ -56,6 +56,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
         label: '集合类型',
         field: 'ladderGroupTypeText',
         beside: ['ladderGroupType'],
+        known: 'ladderGroupType',
         must: true,
         pick: async () => {
           const type = await open(SelectCustomer, {
