@@ -179,6 +179,14 @@ export const byContent: Judged = async request => {
   return reply.content == null || reply.success === false ? reply : { ...reply, status: undefined, success: true }
 }
 
+/** By its status, where the server may keep it from this user: he is told, and what he may not see counts as none. */
+export const ifAllowed: Judged = async request => {
+  const reply = await request
+  if (!isRefused(reply)) return reply
+  tellFailure(reply, '查询失败')
+  return { success: true }
+}
+
 /**
  * Says why a request came to nothing: in the server's words, unless they are those of a success. Who got no reply at all has
  * been told already.

@@ -37,6 +37,8 @@ export interface Change {
   lines?: readonly GoodsLine[]
   /** Whether the document's lines are lost by it: the question is red then. By default they are where `lines` is empty. */
   danger?: boolean
+  /** The header's field that knows what was chosen, where the row names it. */
+  known?: HeaderRow['known']
 }
 
 export interface MenuEntry {
@@ -102,15 +104,20 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (this.readonly || !row.pick) return
     const choice = ++this.choices
     const change = await row.pick(this)
-    if (!change || choice !== this.choices) return
+    if (change && choice === this.choices) await this.apply({ ...change, known: row.known })
+  }
+
+  /** What a choice changes: who chooses the same once more keeps what he has entered since. */
+  private changedBy(choice: Change): Change {
     const { form, settingForm } = this
-    const { header, settings } = change
-    const isSame = isHeld(row, form, header)
-    await this.apply(isSame ? { header: lacking(form, header), settings: lacking(settingForm, settings) } : change)
+    const { header, settings } = choice
+    if (!isHeld(choice, form, header)) return choice
+    return { header: lacking(form, header), settings: lacking(settingForm, settings) }
   }
 
   /** The only way in which a choice changes the document. */
-  async apply(change: Change): Promise<boolean> {
+  async apply(choice: Change): Promise<boolean> {
+    const change = this.changedBy(choice)
     // the saved one stays as it is, beside the new one
     const isAnother = this.selectId !== '' && change.header?.id === ''
     const question = isAnother ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?` : change.ask

@@ -1,4 +1,4 @@
-import { byContent, bySuccess, read } from '@/common/http'
+import { byContent, bySuccess, ifAllowed, read } from '@/common/http'
 import { isId } from '@/common/ids'
 import type { DocumentRow, GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { readWarehouse } from '@/documents/goods/warehouses'
@@ -11,18 +11,15 @@ import { readSource, sourceOf, sourcesText } from './source-documents'
 type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | 'centreName' | 'batchOutWay'> &
   Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof Place>
 
-/** A supplier with his terms. */
-const readSupplier = async (id = ''): Promise<SupplierRow | undefined> =>
-  (await read<{ formData: SupplierRow }>(`base/suppliers/${id}/update`))?.formData
-
 /**
  * The supplier of the document that a new one is made from, with his terms. To a user who may not read his record, the
- * document names him; pay date and price basis are then the user's to choose.
+ * document names him; pay date and price basis are then the user's to choose. Nothing comes where nobody has answered.
  */
-async function sourceSupplier(source: Source, terms: SupplierTerms): Promise<Change> {
-  const record = await readSupplier(source.supplierId)
-  if (record) return takeSupplier(record, terms)
-  const { supplierId, supplierName, supplierNo = '' } = source
+async function sourceSupplier(source: Source, terms: SupplierTerms): Promise<Change | undefined> {
+  const { supplierId = '', supplierName, supplierNo = '' } = source
+  const found = await read<{ formData?: SupplierRow }>(`base/suppliers/${supplierId}/update`, {}, ifAllowed, {})
+  if (!found) return undefined
+  if (found.formData) return takeSupplier(found.formData, terms)
   const due = terms.pays !== 'never' && { paymentTime: '' }
   return { header: { supplierId, supplierName, supplierNo, ...due }, settings: { supPriceSetting: '' } }
 }
@@ -35,7 +32,7 @@ async function brought(
   names: Partial<VoucherHeader>,
 ): Promise<Change | undefined> {
   const [supplier, warehouse, lines] = await Promise.all([sourceSupplier(source, terms), readWarehouse(source), goods])
-  if (!warehouse || !lines) return undefined
+  if (!supplier || !warehouse || !lines) return undefined
   const { merchantId, merchantName, centreId, centreName } = source
   const centre = isId(centreId) && { centreId, centreName }
   const header = { merchantId, merchantName, ...centre, ...warehouse, ...supplier.header, ...names }

@@ -1,4 +1,4 @@
-import { $http, contentOf, reading, settled } from '@/common/http'
+import { $http, byStatus, contentOf, type Parameters, read, reading, settled } from '@/common/http'
 import { HIDDEN, money, type Numeric, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
@@ -85,6 +85,7 @@ export const collectedFor = (clearsLines: 'another' | 'never') => [
   remark,
 ]
 
+const CENTRES = 'goods/goods/selectGoodsCentres'
 type Centre = Pick<GoodsLine, 'centreId' | 'centreNo' | 'centreName' | 'deliveryPrice'>
 
 class CollectLine extends PricedPopup<CollectEdit> {
@@ -94,15 +95,13 @@ class CollectLine extends PricedPopup<CollectEdit> {
   /** The centres that deliver the goods to the organisation; nothing when they could not be asked for. */
   private centres: Promise<readonly Centre[] | undefined> | undefined
 
-  private async fetchCentres(): Promise<readonly Centre[] | undefined> {
-    const query = { orgId: this.page.form.merchantId, goodsId: this.goodMsg.goodsItemId }
-    const reply = await settled($http.get<readonly Centre[]>('goods/goods/selectGoodsCentres', query))
-    return contentOf(reply)
+  private get ofGoods(): Parameters {
+    return { orgId: this.page.form.merchantId, goodsId: this.goodMsg.goodsItemId }
   }
 
   override start() {
     const line = this.goodMsg
-    this.centres = this.fetchCentres()
+    this.centres = settled($http.get<readonly Centre[]>(CENTRES, this.ofGoods)).then(reply => contentOf(reply, []))
     if (this.isNew) Object.assign(line, startDelivery(line, this.page.setting('DeliveryModeSetting')))
     const own = modeOf(line.deliveryMode)
     // since the line was stored, the goods may have been given another mode
@@ -176,8 +175,10 @@ class CollectLine extends PricedPopup<CollectEdit> {
   }
 
   private async pickCentre(): Promise<void> {
-    const centres = await reading('加载中', async () => (await this.centres) ?? this.fetchCentres())
-    const centre = await choose('配送中心', centres ?? [], ({ centreName }) => centreName, this.goodMsg.centreName)
+    const ask = () => read<readonly Centre[]>(CENTRES, this.ofGoods, byStatus, [])
+    const centres = await reading('加载中', async () => (await this.centres) ?? ask())
+    const centre =
+      centres && (await choose('配送中心', centres, ({ centreName }) => centreName, this.goodMsg.centreName))
     if (!centre) return
     const { centreId, centreNo, centreName } = centre
     const deliveryPrice = firstOf(centre.deliveryPrice, this.goodMsg.deliveryPrice)

@@ -147,6 +147,13 @@ describe('from a receipt', () => {
   test("without leave to read the supplier's record the goods come all the same, and his terms are left open", async () => {
     const { page, pick } = await from()
     await page.apply({ header: { paymentTime: '2026-01-01' }, settings: { supPriceSetting: 'STOCK_COST' } })
+    // without an answer nobody knows that: all stays as it was
+    for (const lost of [{ refuse: true }, { body: '<html>Bad Gateway</html>' }]) {
+      await desk.order('on', { path: 'base/suppliers', ...lost })
+      await pick()
+      expect([page.form.paymentTime, page.settingForm.supPriceSetting]).toEqual(['2026-01-01', 'STOCK_COST'])
+      expect([overlay.toast, page.form.storeInVoucherId]).toEqual(['请求失败', undefined])
+    }
     await desk.order('on', { path: 'base/suppliers', reply: { status: 500, message: '没有权限' } })
     await Promise.all([pick(), say(true)])
     expect(page.form).toMatchObject({ supplierId: '2005', supplierName: '青禾百货有限公司', paymentTime: '' })
