@@ -41,8 +41,15 @@ export default class PickUp extends DocumentEditMixin {
 
   /** The code in the field. The document takes it over together with its goods. */
   private typed: string | undefined
+  /** What the remark said of the goods before: what it has said since the code was begun is about those to come. */
+  private said: string | undefined
   private get code(): string {
     return String(this.typed ?? this.form.takeCode ?? '').trim()
+  }
+  private type(code: string | undefined): void {
+    const { takeCode, remark } = this.form
+    if (this.typed === undefined) this.said = takeCode ? remark : ''
+    this.typed = code
   }
 
   private readonly sale: HeaderRow = {
@@ -51,9 +58,7 @@ export default class PickUp extends DocumentEditMixin {
     must: true,
     type: 'ipt',
     value: () => this.typed ?? this.form.takeCode,
-    write: (_, text) => {
-      this.typed = String(text)
-    },
+    write: (_, text) => this.type(String(text)),
     pick: async () => (this.code ? reading('加载中', () => this.sold(this.code)) : undefined),
     entered: () => this.find(),
     buttons: [
@@ -88,7 +93,7 @@ export default class PickUp extends DocumentEditMixin {
    * document; the same code is read anew for this one, for a colleague may have handed some out meanwhile.
    */
   private async sold(takeCode: string): Promise<Change | undefined> {
-    const { merchantId } = this.form
+    const { merchantId, remark } = this.form
     const isAnother = !sameId(takeCode, this.form.takeCode)
     const found = await read<SoldGoods>('report/order/queryOrderByTakeCode', { merchantId, takeCode }, bySuccess)
     if (!found?.order || !found.details?.length) {
@@ -96,11 +101,12 @@ export default class PickUp extends DocumentEditMixin {
       return undefined
     }
     const { order, details } = found
+    const own = remark !== this.said && remark
     return {
       ask: askAnew(this, '核销码'),
       danger: true,
       header: {
-        ...(isAnother && { id: '', no: '', state: 'NOAUDIT', remark: order.remark }),
+        ...(isAnother && { id: '', no: '', state: 'NOAUDIT', remark: own || order.remark }),
         takeCode,
         saleVoucherId: order.id,
         saleVoucherNo: order.billNo,
@@ -121,7 +127,7 @@ export default class PickUp extends DocumentEditMixin {
 
   /** Looks a code up. One that brings nothing leaves the document with the code and the goods that it has. */
   private async find(code = this.typed): Promise<void> {
-    this.typed = code
+    this.type(code)
     await this.selectDkRow(this.sale)
     if (this.form.takeCode) this.typed = undefined
   }
