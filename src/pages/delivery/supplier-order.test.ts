@@ -35,15 +35,15 @@ test('the supplier’s terms give what prices start from and the last day; one w
     Promise.all([choose(page, '供应商'), answer(SelectSupplier, { id: '2002', name: '海蓝', ...terms })])
   await take({ purchasePrice: { key: 'STOCK_COST' }, deliveryPeriod: 3 })
   expect([basis(), page.form.validityTime]).toEqual(['库存成本均价', inDays(3)])
-  await page.apply({ lines: [{ ...goods, count: 1 }] })
-  await take({ id: 2002, purchasePrice: null, deliveryPeriod: null })
-  expect([basis(), page.form.validityTime, page.tableData.length]).toEqual(['最后采购单价', inDays(7), 1])
-
-  const other = choose(page, '供应商')
-  await answer(SelectSupplier, { id: '2003', name: '金穗', deliveryPeriod: 5 })
-  expect(await say(false)).toBe('切换供应商会清空单据明细，是否确认切换?')
-  await other
-  expect([page.form.supplierId, page.form.validityTime, page.tableData.length]).toEqual([2002, inDays(7), 1])
+  const lines = [{ ...goods, count: 1 }]
+  await page.apply({ lines })
+  const other = { id: '2003', name: '金穗', purchasePrice: null, deliveryPeriod: null }
+  const [, question] = await Promise.all([take(other), say(false)])
+  expect(question).toBe('切换供应商会清空单据明细，是否确认切换?')
+  expect([page.form.supplierId, page.form.validityTime, page.tableData.length]).toEqual(['2002', inDays(3), 1])
+  await Promise.all([take(other), say(true)])
+  expect([basis(), page.form.validityTime, page.tableData.length]).toEqual(['最后采购单价', inDays(7), 0])
+  await page.apply({ lines })
 
   const store = choose(page, '订货机构')
   expect(await answer(SelectMerchant, { id: '113', name: '中山路店' })).toMatchObject({ centreId: '101' })
