@@ -190,6 +190,13 @@ test('a line ends with a way and, if the store deals for itself, a supplier; a c
   expect(Number(page.tableData[0]?.price)).not.toBe(4)
 })
 
+test('centres that could not be asked for are not offered as none', async () => {
+  await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 500, message: '查询超时' }, times: 2 })
+  const { choose } = await popupOf('退货采集', delivered)
+  await choose('供货机构')
+  expect(overlay.toast).toBe('查询超时')
+})
+
 test('what a centre delivers counts, but costs nothing: on the screen, in the save, and after the reload', async () => {
   const page = await filled('退货采集', [
     { ...delivered, count: '3', price: '2', amount: '6.00' },
