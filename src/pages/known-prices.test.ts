@@ -1,0 +1,150 @@
+import { expect, test } from 'vitest'
+import { toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation } from '@/common/voucher'
+import { GoodsEntry } from '@/documents/editor/goods-entry'
+import { makeEditor } from '@/documents/editor/screen'
+import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import { PricedPopup } from '@/documents/goods/priced-popup'
+import { SelectBatch, SelectCustomer, SelectSupplier } from '@/select-model'
+import { answer, openEditor, openLine, openScreen, useDesk } from '@/testing/desk'
+import purchaseTasks from './delivery/procurementTasks'
+import { PurchaseTask } from './delivery/procurementTasks/purchase-task'
+import { CollectEdit } from './pagesStock/collect-edit'
+import { WholesaleEdit } from './wholeaseManagement/wholesale-edit'
+
+const desk = useDesk()
+
+/** What the catalogue may tell of a goods, as far as somebody has entered it. */
+const prices = [
+  ...(['price', 'purchasePrice', 'newPurchasePrice', 'stockCost', 'cost', 'activityPrice', 'deliveryPrice'] as const),
+  ...(['salePrice', 'latestPrice', 'wholesalePrice1', 'wholesalePrice2', 'newPurchaseCostPrice', 'costPrice'] as const),
+]
+type Price = (typeof prices)[number]
+
+/** One way in which a function prices its goods, and the prices of which each is enough there. */
+interface Way {
+  name: string
+  enough: readonly Price[]
+  header?: object
+  settings?: object
+  goods?: GoodsLine
+}
+const bought = { enough: ['purchasePrice', 'newPurchasePrice', 'price'] } as const
+const delivered = { enough: ['deliveryPrice'] } as const
+/** One customer of each plan, with the price that it names if that is all he pays, and one without a plan. */
+const customers: Record<string, readonly Price[]> = {
+  ...{ 5001: ['wholesalePrice1'], 5005: ['wholesalePrice1'], 5007: [], 5010: [], 5013: [], 5017: ['latestPrice'] },
+  5008: [],
+}
+const bases = ['', 'NEW_PURCHASE_PRICE', 'STOCK_COST', 'GOODS_FUTURE_PRICE']
+
+function waysOf(page: GoodsEntry): readonly Way[] {
+  if (page.hasGivenLines || !(openLine(page, {}) instanceof PricedPopup)) return []
+  if (page instanceof WholesaleEdit) {
+    return Object.entries(customers).map(([customerId, named]) => ({
+      name: `customer ${customerId}`,
+      enough: ['price', 'salePrice', ...named],
+      header: { customerId },
+    }))
+  }
+  if (page instanceof CollectEdit) {
+    return [
+      { name: 'from a supplier', ...bought, goods: { deliveryMode: 2 } },
+      { name: 'through a centre', ...delivered, goods: { deliveryMode: 1 } },
+    ]
+  }
+  if (page instanceof SupplierDocumentEdit) {
+    const byBasis = bases.map(basis => ({
+      ...{ name: `price basis "${basis}"`, ...bought, goods: { activityPrice: -1 } },
+      settings: { supPriceSetting: basis, priceSetting: basis },
+    }))
+    return [...byBasis, { name: 'activity', ...bought }]
+  }
+  if (page instanceof PurchaseTask) return [{ name: 'task', ...bought }]
+  return page.priceKind({}) === 'DELIVERY_PRICE' ? [{ name: 'delivery', ...delivered }] : []
+}
+
+/** Goods of which one price alone is known: nobody has entered the others, in whatever form the server tells that. */
+const goodsOf = ({ enough, goods }: Way): GoodsLine[] =>
+  enough.flatMap(known =>
+    [null, 0, '0.0000'].map(none => ({
+      ...{ goodsItemId: '1', no: '1', ratio: 1, name: `only ${known}, the others are ${JSON.stringify(none)}` },
+      ...Object.fromEntries(prices.map(price => [price, price === known ? 8 : none])),
+      ...goods,
+    })),
+  )
+
+/** All that the supplier has, fetched at once. */
+async function fetched(page: SupplierDocumentEdit, goods: readonly GoodsLine[]): Promise<LineOperation[]> {
+  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: goods } } })
+  Object.assign(page.form, { supplierId: '2001', warehouseId: '1111' })
+  page.tableData = []
+  await page.addTestData()
+  return page.tableData.map((line, index) => ({
+    ...{ item: { ...line, name: `fetched, ${line.name}` }, type: 'edit', index },
+  }))
+}
+
+/** What nobody has entered of whoever, or whatever, is chosen for a line. */
+const choices: Record<string, (line: GoodsLine) => readonly [picker: object, answer: object]> = {
+  批次号: () => [SelectBatch, { id: '7', batchNo: 'P1', count: 9, price: 0 }],
+  供货机构: ({ goodsDeliveryMode }) =>
+    goodsDeliveryMode === 1
+      ? [SelectCustomer, { value: '0' }]
+      : [SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice: 0 }],
+}
+
+/** Enters two of a goods; answers what it costs, once or at both of its prices. */
+async function enter(page: GoodsEntry, operation: LineOperation): Promise<number[][]> {
+  void page.toControl(operation)
+  const popup = (await answer(ControlGood)).popup as PricedPopup
+  popup.start()
+  popup.focusFirst()
+  await popup.changeValue('2')
+  for (const { label, pick } of popup.choices()) {
+    const [picker, chosen] = choices[label]?.(popup.goodMsg) ?? []
+    if (picker) await Promise.all([pick?.(), answer(picker, chosen)])
+  }
+  const { price, amount, outPrice, outAmount, inPrice, inAmount } = (await popup.changeValue('enter')) ?? {}
+  const costs =
+    outAmount === undefined
+      ? [[price, amount]]
+      : [
+          [outPrice, outAmount],
+          [inPrice, inAmount],
+        ]
+  return costs.map(cost => cost.map(toNumber))
+}
+
+test('whatever is bought, sold or given back costs what is known of it, however little that is', async () => {
+  const centre = { centreId: '101', centreName: '配送中心', deliveryPrice: 0 }
+  await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content: [centre] }, times: 1000 })
+  const folders = Object.keys(import.meta.glob('./**/add.ts')).map(path => path.slice(2, -'/add.ts'.length))
+  const pages = [
+    ...folders.map(folder => [folder, () => openEditor<GoodsEntry>(folder)] as const),
+    ['delivery/procurementTasks', async () => makeEditor(PurchaseTask, openScreen('/'), purchaseTasks)] as const,
+  ]
+  let tried = 0
+  for (const [folder, open] of pages) {
+    const page = await open()
+    const ways = page instanceof GoodsEntry ? waysOf(page) : []
+    if (ways.length > 0) tried++
+    if (ways.length > 0 && !(page instanceof PurchaseTask)) await page.init()
+    for (const way of ways) {
+      Object.assign(page.settingForm, { settingBatchOut: 'BO', ...way.settings })
+      Object.assign(page.form, { hasBatch: true, centreHasBatch: true, ...way.header })
+      const goods = goodsOf(way)
+      const operations: LineOperation[] = goods.map(item => ({ item, type: 'add', index: -1 }))
+      if (page instanceof SupplierDocumentEdit) operations.push(...(await fetched(page, goods)))
+      const wrong: string[] = []
+      for (const operation of operations) {
+        const costs = await enter(page, operation)
+        const isRight = costs.every(([price, amount]) => price === 8 && amount === 16)
+        if (!isRight) wrong.push(`${operation.item.name}: ${costs.map(cost => cost.join(' each, ')).join('; ')}`)
+      }
+      expect.soft(wrong, `${folder}, ${way.name}`).toEqual([])
+    }
+  }
+  expect(tried).toBeGreaterThanOrEqual(20)
+}, 60_000)
