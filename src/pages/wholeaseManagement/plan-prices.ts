@@ -3,7 +3,6 @@ import { sameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { type Enumerated, type GoodsLine, keyOf } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
-import { isMissing } from '@/rules/amounts'
 
 /** The fields of a goods that hold the prices which a plan can name; the first that is filled counts. */
 const prices: Record<string, readonly string[]> = {
@@ -88,7 +87,8 @@ export function planFrom({ customer, plan }: PlanReply): CustomerPlan {
   const { type, appoint, pointType, ladder, calcValue, addPriceType, wipeType } = plan ?? {}
   const rows = parseJson<SentRow[]>(ladder)
   return {
-    discount: isMissing(customer?.discount) ? 100 : customer?.discount,
+    // nobody has entered a discount of 0
+    discount: toNumber(customer?.discount) || 100,
     type: keyOf(type),
     own: { price: keyOf(appoint), point: keyOf(pointType), calcValue, addPriceType, wipeType },
     rows: (Array.isArray(rows) ? rows : []).map(row => ({
@@ -148,22 +148,25 @@ function ruleFor({ type, own, rows }: CustomerPlan, { brandId }: GoodsLine, coun
 }
 
 /**
- * What a goods costs by a plan. A price for a quantity has two decimals, unless they make nothing of it; any other is as exact
- * as it comes. Where no plan names a price, the goods has been looked up at the customer's own.
+ * What a goods costs by a plan, and the points that it earns: no price where the plan names none that anybody has entered.
+ * One for a quantity has two decimals, unless they make nothing of it; any other is as exact as it comes.
  */
 export function planPrices(plan: CustomerPlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
   const rule = ruleFor(plan, goods, count)
-  if (!rule.price) return { referPrice: goods.price, price: goods.price, discount: 100 }
+  if (!rule.price) return {}
+  const earned = { pointType: rule.point, pointVal: held(goods, points[rule.point]) }
+  const named = held(goods, prices[rule.price])
+  if (named === 0) return earned
   const { discount } = plan
-  const referPrice = raised(held(goods, prices[rule.price]), rule)
+  const referPrice = raised(named, rule)
   const price = $calculate.cheng(referPrice, $calculate.chu(discount, 100))
-  return {
-    referPrice,
-    price: count === undefined ? price : rounded(price, 2) || price,
-    discount,
-    pointType: rule.point,
-    pointVal: held(goods, points[rule.point]),
-  }
+  return { referPrice, price: count === undefined ? price : rounded(price, 2) || price, discount, ...earned }
+}
+
+/** What new goods cost where no plan says it: what they were looked up at for the customer, or else what everybody pays. */
+export function lookedUp(goods: GoodsLine): Partial<GoodsLine> {
+  const price = held(goods, ['price', 'salePrice'])
+  return { referPrice: price, price, discount: 100 }
 }
 
 /** Of a price, how many hundredths another one is. */

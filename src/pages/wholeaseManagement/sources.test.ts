@@ -201,8 +201,13 @@ test('an order form asks the catalogue for the customer’s price, and prices it
   await page.saveOrder('NOAUDIT')
   const { voucher, details } = (await saves())[0]
   expect([voucher.type, details[0].goodsName]).toEqual(['REFUND', goods.name])
+  // where a plan names no price, a line keeps its own, be it free
+  await page.apply({ lines: [...page.tableData, { ...page.tableData[0], salePrice: 9, price: 0, amount: 0 }] })
   await (await choose(page, '大客户', SelectClientele, { id: '5008', no: 'K0008', name: '没有方案' })).picked
-  expect(page.tableData).toMatchObject([{ price: 8.27, amount: 99.24 }])
+  expect(page.tableData).toMatchObject([
+    { price: 8.27, amount: 99.24 },
+    { price: 0, amount: 0 },
+  ])
 
   // opened again it keeps its prices, and follows the ladder from then on
   const again = await open('orderForm', page.selectId)

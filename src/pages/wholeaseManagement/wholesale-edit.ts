@@ -8,7 +8,7 @@ import { type HeaderRow, shownOnly } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
 import { countWithGifts, exactPrice, isMissing } from '@/rules/amounts'
 import { SelectClientele, SelectSalesmans } from '@/select-model'
-import { type CustomerPlan, type PlanReply, planFrom, planPrices } from './plan-prices'
+import { type CustomerPlan, lookedUp, type PlanReply, planFrom, planPrices } from './plan-prices'
 import { printReceipt, type ReceiptWords } from './receipt'
 import { withUsualState } from './usual-state'
 import { WholesaleLine } from './wholesale-line'
@@ -124,6 +124,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       ...empty,
       ...item,
       goodsId: item.goodsId ?? item.id,
+      ...lookedUp(item),
       ...(this.plan && planPrices(this.plan, item)),
       // a goods may come with a point rate of its own
       ...(!isMissing(pointType) && { pointType }),
@@ -171,8 +172,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   priceForCount(line: GoodsLine): Partial<GoodsLine> {
     const { plan } = this
     if (plan?.type !== 'LADDER' || this.isPriced(line) || this.agreement.of(line)) return {}
-    const priced = planPrices(plan, line, line.count)
-    return toNumber(priced.referPrice) === 0 ? {} : priced
+    return planPrices(plan, line, line.count)
   }
 
   control(operation: LineOperation): WholesaleLine {

@@ -61,15 +61,8 @@ describe('the price of a plan', () => {
       {},
       { referPrice: 10.333, price: 9.81635, discount: 95 },
     ],
-    ['a discount of 0 is one', by('WHOLESALE_PRICE1', 0), {}, { referPrice: 10.333, price: 0 }],
+    ['nobody has entered a discount of 0', by('WHOLESALE_PRICE1', 0), {}, { price: 10.333, discount: 100 }],
     ['level 4 is one like the others', by('WHOLESALE_PRICE4'), {}, { price: 8 }],
-    ['what the goods lacks costs nothing', by('LATEST_PRICE', 95), {}, { referPrice: 0, price: 0, discount: 95 }],
-    [
-      'without a plan it is the one looked up for the customer',
-      planFrom({}),
-      {},
-      { referPrice: 4, price: 4, discount: 100 },
-    ],
     [
       'a plan that is bad text',
       by('WHOLESALE_PRICE1', 100, { type: option('BRAND'), ladder: '{' }),
@@ -106,6 +99,12 @@ describe('the price of a plan', () => {
   ])('%s', (_, plan, line, gives) => {
     expect(planPrices(plan, { ...goods, ...line }, line.count)).toMatchObject(gives)
   })
+
+  test.each([
+    ['without a plan', planFrom({})],
+    ['that nobody has paid yet', by('LATEST_PRICE', 95)],
+    ['that something comes on top of', raised('LATEST_PRICE', 0.5, 'ADD')],
+  ])('is none %s', (_, plan) => expect(planPrices(plan, goods)).not.toHaveProperty('price'))
 })
 
 const header = { merchantId: '111', warehouseId: '1111', customerId: '5001', purchaseId: '3001' }

@@ -59,17 +59,18 @@ export default class WholesaleOrder extends WholesaleEdit {
     return forOrders(super.planOf(reply))
   }
 
-  /** The catalogue has been asked for this customer's price. */
+  /** The catalogue has been asked for this customer's price: where it knows one, that counts. */
   protected override controlGoodBefore(operation: LineOperation) {
-    const { item } = operation
-    const own = { price: item.price, referPrice: item.price, discount: 100 }
+    const { price } = operation.item
+    const own = toNumber(price) !== 0 && { price, referPrice: price, discount: 100 }
     return { ...super.controlGoodBefore(operation), ...own, count: 0, amount: 0 }
   }
 
   /** Another customer orders the same goods at his own prices. Where his plan names none, a line keeps the one that it has. */
   override linesFor(plan: CustomerPlan): readonly GoodsLine[] {
     return this.tableData.map(line => {
-      const priced = { ...line, ...planPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined) }
+      const count = plan.type === 'LADDER' ? line.count : undefined
+      const priced = { ...line, referPrice: line.price, ...planPrices(plan, line, count) }
       const { price, referPrice } = priced
       if (toNumber(referPrice) === 0) return line
       return { ...priced, discount: discountOf(price, referPrice), amount: rounded(costOf(priced, line), 2) }
