@@ -19,6 +19,7 @@ const desk = useDesk()
 const prices = [
   ...(['price', 'purchasePrice', 'newPurchasePrice', 'stockCost', 'cost', 'activityPrice', 'deliveryPrice'] as const),
   ...(['salePrice', 'latestPrice', 'wholesalePrice1', 'wholesalePrice2', 'newPurchaseCostPrice', 'costPrice'] as const),
+  ...(['outPrice', 'inPrice'] as const),
 ]
 type Price = (typeof prices)[number]
 
@@ -65,10 +66,13 @@ function waysOf(page: GoodsEntry): readonly Way[] {
   return page.priceKind({}) === 'DELIVERY_PRICE' ? [{ name: 'delivery', ...delivered }] : []
 }
 
-/** Goods of which one price alone is known: nobody has entered the others, in whatever form the server tells that. */
+/** How a server tells that nobody has entered a price. */
+const nothing = [null, 0, '0.0000'] as const
+
+/** Goods of which one price alone is known. */
 const goodsOf = ({ enough, goods }: Way): GoodsLine[] =>
   enough.flatMap(known =>
-    [null, 0, '0.0000'].map(none => ({
+    nothing.map(none => ({
       ...{ goodsItemId: '1', no: '1', ratio: 1, name: `only ${known}, the others are ${JSON.stringify(none)}` },
       ...Object.fromEntries(prices.map(price => [price, price === known ? 8 : none])),
       ...goods,
@@ -86,13 +90,13 @@ async function fetched(page: SupplierDocumentEdit, goods: readonly GoodsLine[]):
   }))
 }
 
-/** What nobody has entered of whoever, or whatever, is chosen for a line. */
-const choices: Record<string, (line: GoodsLine) => readonly [picker: object, answer: object]> = {
-  批次号: () => [SelectBatch, { id: '7', batchNo: 'P1', count: 9, price: 0 }],
-  供货机构: ({ goodsDeliveryMode }) =>
+/** Whoever, or whatever, can be chosen for a line, and the price that he would bring. */
+const choices: Record<string, (line: GoodsLine, price: unknown) => readonly [picker: object, answer: object]> = {
+  批次号: (_, price) => [SelectBatch, { id: '7', batchNo: 'P1', count: 9, price }],
+  供货机构: ({ goodsDeliveryMode }, purchasePrice) =>
     goodsDeliveryMode === 1
       ? [SelectCustomer, { value: '0' }]
-      : [SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice: 0 }],
+      : [SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice }],
 }
 
 /** Enters two of a goods; answers what it costs, once or at both of its prices. */
@@ -102,9 +106,11 @@ async function enter(page: GoodsEntry, operation: LineOperation): Promise<number
   popup.start()
   popup.focusFirst()
   await popup.changeValue('2')
-  for (const { label, pick } of popup.choices()) {
-    const [picker, chosen] = choices[label]?.(popup.goodMsg) ?? []
-    if (picker) await Promise.all([pick?.(), answer(picker, chosen)])
+  for (const none of nothing) {
+    for (const { label, pick } of popup.choices()) {
+      const [picker, chosen] = choices[label]?.(popup.goodMsg, none) ?? []
+      if (picker) await Promise.all([pick?.(), answer(picker, chosen)])
+    }
   }
   const { price, amount, outPrice, outAmount, inPrice, inAmount } = (await popup.changeValue('enter')) ?? {}
   const costs =
