@@ -126,9 +126,9 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       goodsId: item.goodsId ?? item.id,
       ...lookedUp(item),
       ...(this.plan && planPrices(this.plan, item)),
-      // a goods may come with a point rate of its own
+      // a goods may come with a point rate of its own; one of 0 was never entered
       ...(!isMissing(pointType) && { pointType }),
-      ...(!isMissing(pointVal) && { pointVal }),
+      ...(toNumber(pointVal) !== 0 && { pointVal }),
       ...this.agreement.of(item),
     }
   }

@@ -311,6 +311,15 @@ describe('a sale', () => {
     expect(page.tableData.at(-1)).toMatchObject({ referPrice: many, price: many })
   })
 
+  test.each([
+    [0, 6],
+    ['4', '4'],
+  ])('a goods with a point rate of %s earns %s', async (pointVal, earned) => {
+    const page = await filled()
+    void page.toControl({ item: { ...goods, pointVal }, type: 'add', index: -1 })
+    expect(await opened()).toMatchObject({ pointVal: earned })
+  })
+
   test('without the plan no goods becomes a line', async () => {
     const page = await filled()
     await desk.order('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '客户不存在' } })
