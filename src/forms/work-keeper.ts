@@ -29,8 +29,8 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   private readonly owner = currentOwner()
   private readonly serials = new Map<object, number>()
   private next = 0
-  /** What was kept earlier is not on the screen yet. */
-  private waits: boolean
+  /** What was kept earlier may still come onto the screen: until then nothing is kept. */
+  private waits = true
   private kept = false
   private due = false
   private warned = false
@@ -44,23 +44,12 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     private readonly screen: Screen,
     private readonly path: string,
   ) {
-    let resumes = screen.query.draft || this.found
-    this.waits = page.resumes = Boolean(resumes)
-    let viewed = page.show
+    page.resumes = Boolean(this.earlier)
     this.stops = [
       watch(
-        // a task that is still running may change once more what has arrived
-        () => (page.task ? 'running' : page.loading),
-        loading => {
-          // one that was opened to view is worked on once it has been recalled
-          if (viewed && !page.readonly) {
-            viewed = false
-            resumes = this.found
-          }
-          const gone = loading === 'failed' && page.refused && page.selectId !== ''
-          if (!resumes || (loading !== 'done' && !gone)) return
-          void this.resume(resumes)
-          resumes = undefined
+        () => this.opens,
+        opens => {
+          if (opens && this.waits) void this.resume()
         },
       ),
       watch([() => this.lines, () => page.unconfirmed, () => page.sentAt], () => this.keep()),
@@ -74,14 +63,25 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     })
   }
 
-  /** Whoever opens something to work on it goes on with what he hasn't saved of it, whichever way he has come. */
-  private get found(): string | undefined {
-    const { show, selectId, handed } = this.page
+  /** Whoever works on something goes on with what he hasn't saved of it, whichever way he has come. */
+  private get earlier(): string | undefined {
+    const { selectId, handed } = this.page
     const belongs = ({ documentId, path, answers = [] }: Draft) =>
       selectId
         ? sameId(documentId, selectId) && path === this.path
         : !documentId && answers.some(id => sameId(id, handed))
-    return show ? undefined : draftsOf(this.screen.path).find(belongs)?.id
+    return this.screen.query.draft || draftsOf(this.screen.path).find(belongs)?.id
+  }
+
+  /**
+   * What was kept comes onto the screen as soon as the same can be worked on. Until then that is shown itself, with its steps;
+   * but who came for his unsaved work, by its entry in the list, reads it.
+   */
+  private get opens(): boolean {
+    const { readonly, task, loading, refused, selectId } = this.page
+    const hasArrived = loading === 'done' || (loading === 'failed' && refused && selectId !== '')
+    // a task that is still running may change once more what has arrived
+    return !readonly || (Boolean(this.screen.query.draft) && hasArrived && !task)
   }
 
   /** What the user changes, besides the lines. */
@@ -164,13 +164,20 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     return gone.map(([, serial]) => `${this.id}/${serial}`)
   }
 
-  /** Goes on with unsaved work, once what it belongs to has been loaded as it is now. */
-  private async resume(id: string): Promise<void> {
+  /** Goes on with unsaved work, if there is any, now that what it belongs to has been loaded as it is. */
+  private async resume(): Promise<void> {
+    const id = this.earlier
+    if (!id) {
+      this.waits = false
+      this.keep()
+      return
+    }
     // what is typed before it has come would be overwritten
     const reading = masked('加载中', () => keptTexts.read(`${id}/`))
     const stored = await reading.catch(() => new Map<string, string>())
-    // his session has ended: that says nothing of the work
-    if (this.page.left) return
+    // his session has ended, which says nothing of the work; or a task has ended, and what it has made is loaded first
+    if (this.page.left || !this.opens || !this.waits) return
+    this.waits = false
     const work = parseJson<Work & Kept>(stored.get(`${id}/`))
     const order = work?.order ?? []
     const found = order.map(serial => parseJson<object>(stored.get(`${id}/${serial}`)))
@@ -192,6 +199,5 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
         this.takeUp(work, lines)
       }
     }
-    this.waits = false
   }
 }

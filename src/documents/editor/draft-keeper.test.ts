@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
@@ -199,6 +200,22 @@ test('who leaves while his save runs as a task keeps what he entered, in case it
   await page.toList()
   await new Promise(resolve => setTimeout(resolve, 100))
   expect(draftsOf(path)).toHaveLength(1)
+})
+
+test('who comes back while that task still runs goes on with the document once it has ended', async () => {
+  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+  const page = await open({ id })
+  page.editGood(-1, soap)
+  await drafts(1)
+  await desk.order('task', { on: 'save' })
+  void page.saveOrder('NOAUDIT')
+  await vi.waitFor(() => expect(page.task).toBeDefined())
+  endSession()
+  const again = await open({ id })
+  expect(again.readonly).toBe(true)
+  // by then it lies there as he saved it, and no longer as his work began
+  expect(await say(true)).toBe(CHANGED)
+  await vi.waitFor(() => expect([again.readonly, again.unsaved, again.tableData.length]).toEqual([false, true, 2]))
 })
 
 /** A colleague changes the first line of a document and saves it. */
@@ -460,22 +477,30 @@ test('a document that others have gone on with: approved it is only shown, chang
   expect([closed.mark[0], closed.shownMark[0]]).toEqual(['已审核', '未保存'])
 })
 
-test('who recalls a document that he has opened to view goes on with what he hasn’t saved of it', async () => {
-  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
-  const page = await open({ id })
-  page.editGood(-1, soap)
-  const draft = await drafts(1)
-  endSession()
+test.each([
+  ['view', { show: '1' }],
+  ['work on', {}],
+])(
+  'a rejected document that is opened to %s is shown itself; unsaved work comes back once it is recalled',
+  async (_, way) => {
+    const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+    const page = await open({ id })
+    page.editGood(-1, soap)
+    const draft = await drafts(1)
+    endSession()
 
-  const reply = { content: { voucher: { state: { key: 'REJECT' } } } }
-  await desk.order('on', { path: '/update', reply, merge: true })
-  const rejected = await open({ id, show: '1' })
-  await desk.order('on', { path: '/callback', reply: { status: 2000 } })
-  await Promise.all([rejected.callbackOrder(), say(true)])
-  await vi.waitFor(() => expect(rejected.tableData).toHaveLength(2))
-  rejected.editGood(-1, biscuit)
-  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ id: draft.id, lines: 3 }]))
-})
+    const reply = { content: { voucher: { state: { key: 'REJECT' } } } }
+    await desk.order('on', { path: '/update', reply, merge: true })
+    const rejected = await open({ id, ...way })
+    await nextTick()
+    expect([rejected.tableData.length, rejected.foot.map(({ text }) => text)]).toEqual([1, ['返回', '召回单据']])
+    await desk.order('on', { path: '/callback', reply: { status: 2000 } })
+    await Promise.all([rejected.callbackOrder(), say(true)])
+    await vi.waitFor(() => expect(rejected.tableData).toHaveLength(2))
+    rejected.editGood(-1, biscuit)
+    await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ id: draft.id, lines: 3 }]))
+  },
+)
 
 test('no receipt is printed of what was entered for a sale that was approved without it', async () => {
   const family = 'wholeaseManagement/salesOrder'

@@ -5,6 +5,7 @@ import { type GoodsLine, keyOf } from '@/common/voucher'
 import { makeEditor } from '@/documents/editor/screen'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { DocumentListMixin } from '@/documents/list/document-list'
+import { draftsOf, findDrafts } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -22,6 +23,7 @@ import {
   typeInto,
   useDesk,
 } from '@/testing/desk'
+import { useKeptTexts } from '@/testing/kept-texts'
 import tasks from './procurementTasks'
 import type { PurchaseTaskLine } from './procurementTasks/controlGood'
 import { SelectGoodsSupplier } from './procurementTasks/pickers'
@@ -30,6 +32,7 @@ import SelectContainer from './procurementTasks/SelectContainer.vue'
 import type PurchaseAcceptance from './procurementTasksAccept/add'
 
 const desk = useDesk()
+useKeptTexts()
 
 const biscuits = { goodsItemId: '1041', unit: '盒', hasWeigh: 0, spell: 'sdbg', adviceCount: 12 }
 const apples = { goodsItemId: '1168', unit: 'kg', hasWeigh: 1, spell: 'hfspg', adviceCount: 20 }
@@ -457,6 +460,30 @@ test('a task that a colleague has finished can be taken up again with what was t
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
   await Promise.all([page.handling.moveTo('FINISH'), say(true)])
   expect([page.handling.label, overlay.toast, page.tableData[0]!.unitCount]).toEqual(['采购完成', '单据采购完成', '5'])
+})
+
+test('what was typed before the app was closed comes back once the task that was finished meanwhile is taken up again', async () => {
+  await findDrafts()
+  const { id } = await makeTask()
+  const open = async () => {
+    const screen = openScreen('/pages/delivery/procurementTasks/add', { id })
+    const page = makeEditor(PurchaseTask, screen, tasks)
+    page.keepWork()
+    await page.init()
+    return { page, screen }
+  }
+  const { page, screen } = await open()
+  await enterLine(page, page.tableData[0]!, { unitCount: '2' })
+  await vi.waitFor(() => expect(draftsOf(screen.path)).toHaveLength(1))
+  for (const tell of screen.onLeave) tell()
+  await $http.post(`voucher/purchaseTaskVouchers/${id}/finishHandle`)
+
+  const { page: again } = await open()
+  expect([again.handling.label, again.handling.mayMove, again.showsKept]).toEqual(['采购完成', true, false])
+  expect((await Promise.all([say(true), again.handling.moveTo('PICKING')]))[1]).toBe(true)
+  await vi.waitFor(() => expect(again.tableData[0]!.unitCount).toBe('2'))
+  await save(again)
+  expect([again.unsaved, (await saves()).length]).toEqual([false, 1])
 })
 
 test.each([
