@@ -117,7 +117,7 @@ export abstract class VoucherProtocol extends Edit {
 
   /** After a load has filled header, lines and settings. */
   protected initFormTable(_content: VoucherLoadReply): void {}
-  /** After an audit that closed the document. */
+  /** Once this user's approval is seen to have closed the document. */
   protected auditConfirm(): void {}
   /** After a server task that carried the document on. */
   protected taskDone(_action: Action): void {}
@@ -202,10 +202,17 @@ export abstract class VoucherProtocol extends Edit {
     return true
   }
 
+  /** This user has approved the document, and hasn't seen yet what came of it: the answer or the next load may be lost. */
+  private hasApproved = false
+
   /** Takes over how the server holds the header. */
   takeHeader(header: VoucherHeader): void {
     this.form = header
     this.lacksHandler = !header.purchaseId
+    // while he could approve it once more, the server hasn't done it yet
+    if (!this.hasApproved || !this.isFinal(header) || this.decides) return
+    this.hasApproved = false
+    if (this.isClosed(header)) this.auditConfirm()
   }
 
   /** The task that works on the document, as long as its end hasn't been heard of. */
@@ -335,6 +342,7 @@ export abstract class VoucherProtocol extends Edit {
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
     const reply = await this.sent(this.sending[action], () => this.post(action, body, decision))
     if (this.left) return false
+    if (action === 'AUDIT' && !isRefused(reply)) this.hasApproved = true
     const done = isDone(reply)
     if (reply && done && this.isNamed(reply, action)) {
       const { voucher, asyncTaskId } = reply.content ?? {}
@@ -347,9 +355,8 @@ export abstract class VoucherProtocol extends Edit {
     else if (action === 'AUDIT') {
       const { base } = this.serverCopy
       await this.lookUp()
-      if (this.isClosed(this.form)) this.auditConfirm()
       // what somebody else has changed meanwhile is told before it is approved
-      else if (base && !this.isFinal(this.form)) this.serverCopy.base = base
+      if (base && !this.isFinal(this.form)) this.serverCopy.base = base
     } else if (!this.selectId) toastFailure(this.unanswered, 3000)
     else tellFailure(reply, '保存没有收到结果', 3000)
     return false
@@ -375,7 +382,6 @@ export abstract class VoucherProtocol extends Edit {
     if (isFlawed) return false
     const loaded = await this.init('saved')
     if (loaded) this.tellDone(action)
-    if (loaded && action === 'AUDIT' && this.isClosed(this.form)) this.auditConfirm()
     return loaded
   }
 
@@ -444,6 +450,8 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Waits for a task; `own` is false for one that somebody else started and this user only watches. */
   private async followTask(taskId: string, action: Action, own = true): Promise<boolean> {
+    // what follows on a task is said by `taskDone`
+    this.hasApproved = false
     const progress = await this.outcome(taskId)
     return !this.left && this.auditClose(progress, action, own)
   }

@@ -3,11 +3,13 @@ import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
 import type { ExceptionDetails, GoodsLine, VoucherHeader } from '@/common/voucher'
+import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import SyncForm from '@/documents/sync/SyncForm.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { type OrganisationRow, SelectCustomer, SelectGoods, SelectSupplier } from '@/select-model'
 import { answer, openEditor, openLine, press, say, shown, typeInto, useDesk } from '@/testing/desk'
@@ -134,14 +136,6 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect(await answer(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
 
-  // also after one whose answer got lost
-  const other = await open('retailPriceAdjust')
-  other.tableData = [goods]
-  await other.saveOrder('NOAUDIT')
-  await desk.order('on', { path: '/audit', drop: true })
-  await Promise.all([other.saveOrder('AUDIT'), say(true)])
-  expect(await answer(SyncForm)).toMatchObject({ voucherId: other.selectId, mode: 'start' })
-
   // but not after one that the server carried out as a task
   const asked = (await desk.requests('getSyncDatas')).length
   const last = await open('retailPriceAdjust')
@@ -155,6 +149,65 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   expect([last.state, (await desk.requests('getSyncDatas')).length]).toEqual(['3', asked])
   last.form.hasAll = false
   expect(last.headerRows[0]?.notes?.(last)).toEqual(['1.人民路店（0001）'])
+})
+
+/** How a document of this state comes, for once. */
+const still = (state: string, more = {}) => ({
+  path: '/update',
+  reply: { content: { voucher: { state: { key: state } }, ...more } },
+  merge: true,
+})
+const [noAnswer, noLoad] = [
+  { path: '/audit', drop: true },
+  { path: '/update', refuse: true },
+]
+const approve = (page: PriceAdjustment) => Promise.all([page.saveOrder('AUDIT'), say(true)])
+test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
+  ['the answer is lost', [noAnswer]],
+  ['its load fails', [noLoad], page => page.init()],
+  ['both are lost', [noAnswer, noLoad], page => page.init()],
+  ['the answer is lost, and the server takes its time', [noAnswer, still('NOAUDIT')], approve],
+  [
+    'it has done so by the second approval, which it refuses',
+    [noAnswer, still('NOAUDIT'), still('NOAUDIT')],
+    page => Promise.all([page.saveOrder('AUDIT'), say(true).then(() => say(true))]),
+  ],
+  [
+    'it has done so before more could be saved',
+    [noAnswer, still('NOAUDIT')],
+    async page => {
+      page.editGood(0, { ...page.tableData[0], price: '7' })
+      await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+      expect(page.showsKept).toBe(true)
+    },
+  ],
+])('an approved price reaches the devices once, although %s', async (_, lost, goesOn) => {
+  const page = await open('retailPriceAdjust')
+  page.tableData = [await lookUp(page.voucherType)]
+  await page.saveOrder('NOAUDIT')
+  const approved = page.saveOrder('AUDIT')
+  const question = await shown(QuestionDialog)
+  for (const answer of lost) await desk.order('on', answer)
+  question.end(true)
+  await approved
+  const asked = () => desk.requests('getSyncDatas')
+  if (goesOn) expect(await asked()).toEqual([])
+  await goesOn?.(page)
+  expect(await answer(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
+  await page.init()
+  expect(await asked()).toHaveLength(1)
+})
+
+test('of several who approve a price, only the last one sends it to the devices', async () => {
+  const details = [await lookUp('SL_GOODS_ADJUST_PRICE_SALE_PRICE')]
+  const voucher = { merchantId: '100', orgRange: 2, effectiveMode: 'IMMEDIATELY', effectiveTime: today() }
+  const { id } = await desk.order('document', { voucherType: 'SL_GOODS_ADJUST_PRICE_SALE_PRICE', voucher, details })
+  const page = await open('retailPriceAdjust', { id, show: '1' })
+  await Promise.all([page.bar().at(-1)!.run(), answer(AuditLogs, { state: 1 })])
+  expect(page.form.state).toBe('REVIEW')
+  await desk.order('on', still('AUDIT'))
+  await page.init()
+  expect([page.mark[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
 })
 
 test.each([
