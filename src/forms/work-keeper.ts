@@ -47,9 +47,9 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     page.resumes = Boolean(this.earlier)
     this.stops = [
       watch(
-        () => this.opens,
-        opens => {
-          if (opens && this.waits) void this.resume()
+        () => this.mayCome,
+        mayCome => {
+          if (mayCome && this.waits) void this.resume()
         },
       ),
       watch([() => this.lines, () => page.unconfirmed, () => page.sentAt], () => this.keep()),
@@ -77,7 +77,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
    * What was kept comes onto the screen as soon as the same can be worked on. Until then that is shown itself, with its steps;
    * but who came for his unsaved work, by its entry in the list, reads it.
    */
-  private get opens(): boolean {
+  private get mayCome(): boolean {
     const { readonly, task, loading, refused, selectId } = this.page
     const hasArrived = loading === 'done' || (loading === 'failed' && refused && selectId !== '')
     // a task that is still running may change once more what has arrived
@@ -176,7 +176,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     const reading = masked('加载中', () => keptTexts.read(`${id}/`))
     const stored = await reading.catch(() => new Map<string, string>())
     // his session has ended, which says nothing of the work; or a task has ended, and what it has made is loaded first
-    if (this.page.left || !this.opens || !this.waits) return
+    if (this.page.left || !this.mayCome || !this.waits) return
     this.waits = false
     const work = parseJson<Work & Kept>(stored.get(`${id}/`))
     const order = work?.order ?? []

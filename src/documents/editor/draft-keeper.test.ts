@@ -502,6 +502,20 @@ test.each([
   },
 )
 
+test('who opens a document to work on it, and is refused for the moment, has his unsaved work once it has loaded', async () => {
+  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+  const page = await open({ id })
+  page.editGood(-1, soap)
+  await drafts(1)
+  endSession()
+  await desk.order('on', { path: '/update', reply: { status: 5000, message: '系统繁忙' } })
+  const again = await open({ id })
+  await nextTick()
+  expect([again.loading, overlay.toast]).toEqual(['failed', '系统繁忙'])
+  await again.init()
+  await vi.waitFor(() => expect([again.tableData.length, again.readonly]).toEqual([2, false]))
+})
+
 test('no receipt is printed of what was entered for a sale that was approved without it', async () => {
   const family = 'wholeaseManagement/salesOrder'
   const { id } = await desk.order('document', { voucherType: 'SL_WHOLESALE_SALE', voucher: header, details: [biscuit] })
