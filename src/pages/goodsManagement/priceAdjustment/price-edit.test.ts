@@ -199,15 +199,29 @@ test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
 })
 
 test('of several who approve a price, only the last one sends it to the devices', async () => {
-  const details = [await lookUp('SL_GOODS_ADJUST_PRICE_SALE_PRICE')]
-  const voucher = { merchantId: '100', orgRange: 2, effectiveMode: 'IMMEDIATELY', effectiveTime: today() }
-  const { id } = await desk.order('document', { voucherType: 'SL_GOODS_ADJUST_PRICE_SALE_PRICE', voucher, details })
-  const page = await open('retailPriceAdjust', { id, show: '1' })
-  await Promise.all([page.bar().at(-1)!.run(), answer(AuditLogs, { state: 1 })])
-  expect(page.form.state).toBe('REVIEW')
+  const voucherType = 'SL_GOODS_ADJUST_PRICE_SALE_PRICE'
+  const details = [await lookUp(voucherType)]
+  const view = async (merchantId: string) => {
+    const { id } = await desk.order('document', { voucherType, voucher: { merchantId }, details })
+    return open('retailPriceAdjust', { id, show: '1' })
+  }
+  const decide = (page: PriceAdjustment) => Promise.all([page.bar().at(-1)!.run(), answer(AuditLogs, { state: 1 })])
+  // the head office's documents are approved by two
+  const first = await view('100')
+  await decide(first)
+  expect(first.form.state).toBe('REVIEW')
   await desk.order('on', still('AUDIT'))
-  await page.init()
-  expect([page.mark[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
+  await first.init()
+  expect([first.mark[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
+
+  // as long as it is still his turn, the server hasn't done it yet
+  await desk.order('on', { ...still('REVIEW', { isMultiAudit: true, isNextAudit: true }), times: 3 })
+  const last = await view('111')
+  await desk.order('on', noAnswer)
+  await decide(last)
+  expect([last.decides, await desk.requests('getSyncDatas')]).toEqual([true, []])
+  await last.init()
+  expect(await answer(SyncForm)).toMatchObject({ voucherId: last.selectId, mode: 'start' })
 })
 
 test.each([
