@@ -44,7 +44,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     private readonly screen: Screen,
     private readonly path: string,
   ) {
-    page.resumes = Boolean(this.earlier)
+    page.resumes = !page.show && Boolean(this.earlier)
     this.stops = [
       watch(
         () => this.mayCome,
