@@ -24,7 +24,7 @@ export interface FormRow<Page, Chosen = unknown> {
   /** A barcode: what a scanner types takes the place of what the field holds. */
   isCode?: boolean
   /** The kind of the price that it shows: who may not see it finds no field either. */
-  kind?: PriceKind
+  kind?: PriceKind | null
   /** What it shows, where that isn't the page's field. */
   value?: (page: Page) => unknown
   /** What stands beside the value. */

@@ -1,5 +1,6 @@
 import { $calculate, fixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
+import type { PriceKind } from '@/common/session'
 
 /** The prices of a goods, kind by kind, each with the setting that says how much is added to the purchase price. */
 const kinds = [
@@ -21,6 +22,14 @@ export type Rates = Partial<Record<(typeof kinds)[number]['rate'], unknown>>
 export const levelsOf = (first: PriceField): readonly PriceField[] =>
   kinds.find(({ fields }) => fields[0] === first)?.fields ?? [first]
 
+/** The prices that are hidden from some users, whatever their level. */
+const hidden: Partial<Record<string, PriceKind>> = {
+  purchasePrice: 'PURCHASE_PRICE',
+  deliveryPrice: 'DELIVERY_PRICE',
+  wholesalePrice: 'WHOLESALE_PRICE',
+}
+export const kindOf = (price: PriceField): PriceKind | null => hidden[price.replace(/\d$/, '')] ?? null
+
 /** A loaded record with the number 0 wherever a price is none: "0.00" would be taken for one that the user has typed. */
 export const plainZeros = <Loaded extends object>(record: Loaded, fields: readonly (keyof Loaded)[]): Loaded => ({
   ...record,
@@ -37,8 +46,8 @@ function raised(price: Numeric, percent: number): number {
 }
 
 /**
- * How prices follow that nobody has entered: the purchase price with so much percent `added`, or else they are `as` another
- * price. One that others follow stands before them.
+ * How prices follow that nobody has entered: they are `as` another price, or that with so much percent `added`. The first line
+ * that knows a price decides; one that others follow stands before them.
  */
 export type Follows = readonly (readonly [field: PriceField, as: PriceField, added?: number])[]
 
@@ -46,21 +55,20 @@ export type Follows = readonly (readonly [field: PriceField, as: PriceField, add
 export function withPrices<Goods extends Prices>(goods: Goods, follows: Follows): Goods {
   const all = { ...goods }
   for (const [field, as, added] of follows) {
-    if (!unset(all[field])) continue
-    all[field] = (added !== undefined && raised(all.purchasePrice, added)) || all[as]
+    if (unset(all[field])) all[field] = added === undefined ? all[as] : raised(all[as], added)
   }
   return all
 }
 
 /**
- * A new goods' prices follow by the rates of their kinds. Further levels are as the first, and the mall's price is as the retail
- * price. A kind without a rate follows nothing, unless `always`.
+ * A new goods' prices follow the purchase price by the rates of their kinds, or else the retail price. Further levels are as the
+ * first, and the mall's price is as the retail price. A kind without a rate follows nothing, unless `always`.
  */
 export const byRates = (rates: Rates, always: boolean): Follows => [
   ...kinds.flatMap(({ fields: [first, ...further], rate }): Follows => {
     const added = toNumber(rates[rate])
     const levels = further.map(field => [field, first] as const)
-    return added !== 0 || always ? [[first, 'price', added], ...levels] : levels
+    return added !== 0 || always ? [[first, 'purchasePrice', added], [first, 'price'], ...levels] : levels
   }),
   ['wxPrice', 'price'],
 ]

@@ -97,20 +97,38 @@ test.each(names)(
   },
 )
 
-test('who may not see the purchase price finds it in no other price either', async () => {
-  const told: Record<string, number[]> = {}
+test('who may not see the purchase price finds it in no price that he sees, and lacks none that others have', async () => {
+  const { excludePrices: _, ...user } = storage.getJson<{ excludePrices?: string[] }>('info') ?? {}
+  const rates = ['goodsPriceAddRate', 'deliveryPriceAddRate', 'wholesalePriceAddRate', 'vipPriceAddRate']
   for (const form of names) {
     const page = await open(form)
-    page.settings = {}
     page.set({ purchasePrice: 3.21, price: '9' })
-    const { excludePrices: _, ...user } = storage.getJson<{ excludePrices?: string[] }>('info') ?? {}
-    told[form] = [[], ['PURCHASE_PRICE']].map(excludePrices => {
-      storage.setJson('info', { ...user, excludePrices })
-      const { purchasePrice, ...others } = pricesOf(page)
-      return Object.values(others).filter(price => price === 3.21).length
-    })
+    for (const rate of [0, 25]) {
+      page.settings = Object.fromEntries(rates.map(field => [field, rate]))
+      const told = (...excludePrices: string[]) => {
+        storage.setJson('info', { ...user, excludePrices })
+        const { purchasePrice, ...others } = pricesOf(page)
+        return others
+      }
+      const none = (prices: object) => Object.entries(prices).flatMap(([field, price]) => (price ? [] : field))
+      const [all, blind] = [told(), told('PURCHASE_PRICE')]
+      expect([form, rate, none(blind)]).toEqual([form, rate, none(all)])
+      expect(Object.values(blind), form).not.toContain(3.21)
+      // what stores pay stays right where he doesn't see that either
+      const { deliveryPrice1 } = told('PURCHASE_PRICE', 'DELIVERY_PRICE')
+      expect([form, rate, deliveryPrice1]).toEqual([form, rate, all.deliveryPrice1])
+    }
   }
-  expect(told).toEqual({ goods: [0, 0], application: [9, 0], package: [3, 0], level: [0, 0] })
+})
+
+test('a package for which nobody has entered a purchase price goes to the stores at its retail price, if it goes there', async () => {
+  const page = (await open('package')) as unknown as PackageEdit
+  page.set({ price: '9' })
+  const delivered = ['NORMAL', 'LEASE'].map(sellWay => {
+    page.small = { ...page.small, sellWay }
+    return toNumber(page.priced.deliveryPrice3)
+  })
+  expect(delivered).toEqual([9, 0])
 })
 
 test('nothing of a stored goods follows, but for what a price level lacks that is sold at another price', async () => {

@@ -6,7 +6,7 @@ import { moved, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { RecordEdit, type Refusal } from '@/records/record-edit'
 import { checkValiData } from '@/rules/barcodes'
-import { type Follows, type PriceField, type Prices, withPrices } from '@/rules/goods-prices'
+import { type Follows, kindOf, type PriceField, type Prices, withPrices } from '@/rules/goods-prices'
 import type { GoodsSettings } from './goods-record'
 
 const MOST_BARCODES = 9
@@ -80,8 +80,9 @@ export abstract class BarcodeEdit<Form extends Prices> extends RecordEdit<Form> 
   protected abstract get follows(): Follows
   protected withPrices(form: Form): Form {
     const { follows } = this
-    // one that is the purchase price itself would betray it
-    const tells = ([, as, added]: Follows[number]) => as === 'purchasePrice' || added === 0
+    // one that is the purchase price itself would betray it, unless it is hidden, too: it follows the retail price
+    const tells = ([field, as, added]: Follows[number]) =>
+      as === 'purchasePrice' && !added && !hidesPrice(kindOf(field))
     return withPrices(form, hidesPrice('PURCHASE_PRICE') ? follows.filter(one => !tells(one)) : follows)
   }
   /** The record as it will be saved: the form holds no price that only follows from another. */

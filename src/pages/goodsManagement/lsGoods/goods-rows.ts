@@ -2,7 +2,7 @@ import type { Numeric } from '@/common/number-format'
 import { choiceRow } from '@/forms/choice-row'
 import { type FormRow, numberRow, type RowOption, textRow, yesOrNo } from '@/forms/form-row'
 import type { FormSection, FormTab } from '@/records/record-edit'
-import type { PriceField } from '@/rules/goods-prices'
+import { kindOf, type PriceField } from '@/rules/goods-prices'
 import { barcode, moreCodes } from './barcode-edit'
 import { type GoodsEdit, refusesType } from './goods-edit'
 import { isBought, isScaled } from './goods-record'
@@ -33,6 +33,7 @@ const bought = (page: GoodsEdit) => open(page) && isBought(page.form)
 /** A price with what it earns; who may not see its kind sees neither. */
 const price = (label: string, field: PriceField, unit = '', more: Partial<Row> = {}): Row =>
   figure(label, field, unit, {
+    kind: kindOf(field),
     value: page => page.priceOf(field),
     mark: page => `${page.getLiRun(field)} ${unit}`.trim(),
     enabled: open,
@@ -104,12 +105,8 @@ const firstPrices: readonly Row[] = [
   figure('进货价', 'purchasePrice', '', { kind: 'PURCHASE_PRICE', enabled: bought }),
   price('零售价', 'price'),
   price('会员价', 'vipPrice', '', { left: page => page.changeOtherPrice('vipPrice') }),
-  price('批发价', 'wholesalePrice1', '', {
-    kind: 'WHOLESALE_PRICE',
-    left: page => page.changeOtherPrice('wholesalePrice1'),
-  }),
+  price('批发价', 'wholesalePrice1', '', { left: page => page.changeOtherPrice('wholesalePrice1') }),
   price('配送价', 'deliveryPrice1', '', {
-    kind: 'DELIVERY_PRICE',
     enabled: bought,
     left: page => page.changeOtherPrice('deliveryPrice1'),
   }),
@@ -142,8 +139,7 @@ const level = (kind: string, field: PriceField, at: number, more: Partial<Row> =
   const label = `${kind}${at}`
   return price(label, field, '元', { left: page => page.validateAmount(field, label), ...more })
 }
-const wholesale = { kind: 'WHOLESALE_PRICE' } as const
-const delivery = { kind: 'DELIVERY_PRICE', shown: notCombined, enabled: bought } as const
+const delivery = { shown: notCombined, enabled: bought }
 
 const prices: FormSection<GoodsEdit> = {
   rows: [
@@ -152,9 +148,9 @@ const prices: FormSection<GoodsEdit> = {
     share('会员扣率2', 'vipPointVal2'),
     level('会员价', 'vipPrice3', 3),
     share('会员扣率3', 'vipPointVal3'),
-    level('批发价', 'wholesalePrice2', 2, wholesale),
+    level('批发价', 'wholesalePrice2', 2),
     share('批发扣率2', 'wholesalePointVal2'),
-    level('批发价', 'wholesalePrice3', 3, wholesale),
+    level('批发价', 'wholesalePrice3', 3),
     share('批发扣率3', 'wholesalePointVal3'),
     level('配送价', 'deliveryPrice2', 2, delivery),
     level('配送价', 'deliveryPrice3', 3, delivery),

@@ -16,13 +16,13 @@ import { ask, open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
 import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
-import type { PriceField } from '@/rules/goods-prices'
+import type { Follows, PriceField } from '@/rules/goods-prices'
 import { SelectGoods } from '@/select-model'
 import { BarcodeEdit } from '../barcode-edit'
-import { type GoodsRecord, isScaled, isWeightUnit, LONGEST } from '../goods-record'
+import { type GoodsRecord, isBought, isScaled, isWeightUnit, LONGEST } from '../goods-record'
 import AlertBigError from './AlertBigError.vue'
 import AlertBigMsg from './AlertBigMsg.vue'
-import { levelFollows, levelPrices, packageFollows, packagePrices, pricesOf } from './pack-prices'
+import { deliveredFollows, levelFollows, levelPrices, packageFollows, packagePrices, pricesOf } from './pack-prices'
 import { levelTabs, packageTabs } from './pack-rows'
 import { type BigPackGoods, editorOf, fetchPacks, type PackKind, readPack } from './packs'
 
@@ -166,7 +166,9 @@ export class PackageEdit extends PackEdit {
   get isChangePrice(): boolean {
     return Boolean(this.form.id)
   }
-  protected readonly follows = packageFollows
+  protected get follows(): Follows {
+    return isBought(this.small) ? deliveredFollows : packageFollows
+  }
   /** Takes the prices from the small goods'. */
   initBigPice(): void {
     const { ratio } = this.form

@@ -21,3 +21,5 @@ export const pricesOf = (small: Prices, ratio: Numeric, fields: readonly PriceFi
 /** Sale prices are as the retail price until they are entered, and a package's delivery prices as its purchase price. */
 export const levelFollows: Follows = [...members, ...wholesale, 'wxPrice' as const].map(field => [field, 'price'])
 export const packageFollows: Follows = [...levelFollows, ...delivery.map(field => [field, 'purchasePrice'] as const)]
+/** What stores are sent costs them the retail price where the package has no purchase price. */
+export const deliveredFollows: Follows = [...packageFollows, ...delivery.map(field => [field, 'price'] as const)]

@@ -1,6 +1,6 @@
 import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
-import type { PriceField } from '@/rules/goods-prices'
+import { kindOf, type PriceField } from '@/rules/goods-prices'
 import { barcode, moreCodes } from '../barcode-edit'
 import { isForeign } from '../goods-record'
 import type { LevelEdit, PackageEdit, PackEdit } from './pack-edit'
@@ -14,6 +14,7 @@ const number = ({ numbering: { typed, most } }: PackEdit): Row => {
 const figure = (label: string, field: PriceField, more?: Partial<Row>): Row =>
   numberRow(label, field, {
     hasNum: true,
+    kind: kindOf(field),
     value: page => page.priceOf(field),
     enabled: page => !page.isChangePrice,
     ...more,
@@ -21,20 +22,18 @@ const figure = (label: string, field: PriceField, more?: Partial<Row>): Row =>
 /** A price that is warned of above the retail price. */
 const price = (label: string, field: PriceField, called = label): Row =>
   figure(label, field, { left: page => page.changevipPrice(field, called) })
-const wholesale = (label: string, field: PriceField): Row => ({ ...price(label, field), kind: 'WHOLESALE_PRICE' })
-const delivery = (label: string, field: PriceField): Row => ({ ...price(label, field), kind: 'DELIVERY_PRICE' })
 
 const firstPrices: readonly Row[] = [
   figure('零售价', 'price'),
   price('会员价', 'vipPrice'),
-  wholesale('批发价', 'wholesalePrice1'),
+  price('批发价', 'wholesalePrice1'),
 ]
 const furtherPrices: readonly Row[] = [
   figure('最低售价', 'lowestPrice'),
   price('会员价2', 'vipPrice2'),
   price('会员价3', 'vipPrice3'),
-  wholesale('批发价2', 'wholesalePrice2'),
-  wholesale('批发价3', 'wholesalePrice3'),
+  price('批发价2', 'wholesalePrice2'),
+  price('批发价3', 'wholesalePrice3'),
 ]
 const mallPrice = price('商城价', 'wxPrice', '商城零售价')
 
@@ -55,17 +54,16 @@ const packageRows: readonly Row<PackageEdit>[] = [
   {
     ...figure('进货价', 'purchasePrice'),
     must: true,
-    kind: 'PURCHASE_PRICE',
     enabled: page => !page.isChangePrice && !isForeign(page.small.sellWay),
   },
-  figure('配送价', 'deliveryPrice1', { must: true, kind: 'DELIVERY_PRICE' }),
+  figure('配送价', 'deliveryPrice1', { must: true }),
   ...firstPrices,
   textRow('货号', 'itemNo'),
 ]
 
 export function packageTabs(page: PackageEdit): readonly FormTab<PackageEdit>[] {
   const [first, ...others] = page.codeList.map((_, at) => barcode(at))
-  const levels = [delivery('配送价2', 'deliveryPrice2'), delivery('配送价3', 'deliveryPrice3')]
+  const levels = [price('配送价2', 'deliveryPrice2'), price('配送价3', 'deliveryPrice3')]
   const delivered = page.small.goodsType === 'COMBINATION' ? [] : levels
   return [
     {
