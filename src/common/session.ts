@@ -52,6 +52,9 @@ export function hasPermission(code: string, prefix = ''): boolean {
   return code === '' || permissions().has(prefix + code)
 }
 
+/** Whether the user works for all organisations: nobody else may choose them all. */
+export const worksForAll = (): boolean => Number(userInfo().orgRange) === 2
+
 export type PriceKind = 'COST_PRICE' | 'PURCHASE_PRICE' | 'DELIVERY_PRICE' | 'WHOLESALE_PRICE'
 
 /** Whether a price kind is hidden from the user; what is of no kind is for everybody. */

@@ -535,7 +535,7 @@ test('a price that a colleague has changed meanwhile is not written over without
   const family = 'goodsManagement/priceAdjustment/vipPriceAdjust'
   const page = await open({}, family)
   const lines = [biscuit, soap].map(goods => ({ ...goods, vipPrice: 10 }))
-  await page.apply({ header: {}, lines })
+  await page.apply({ header: { hasAll: true }, lines })
   await page.saveOrder('NOAUDIT')
   const { selectId: id } = page
   page.editGood(0, { ...page.tableData[0], vipPrice: 11 })

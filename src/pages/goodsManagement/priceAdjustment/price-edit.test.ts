@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
@@ -24,6 +24,9 @@ import type { PricePopup } from './price-popup'
 import { exceeded } from './purchase-popup'
 
 const desk = useDesk()
+/** Who signs in works for one store; 2 stands for all of them. */
+const workFor = (orgRange: 1 | 2) => storage.setJson('info', { ...userInfo(), orgRange })
+beforeEach(() => workFor(2))
 
 async function open(kind: string, query = {}): Promise<PriceAdjustment> {
   const page = await openEditor<PriceAdjustment>(`goodsManagement/priceAdjustment/${kind}`, query)
@@ -335,6 +338,23 @@ test('organisations: chosen ones are sent, locked by the lines, and decide which
   const again = await open('vipPriceAdjust', { id: page.selectId })
   expect(again.form).toMatchObject({ hasAll: false, orgRange: 1, orderInfos: [{ id: '111', no: '0001' }] })
   expect(again.form.merchants).toEqual([shop])
+})
+
+test.each([
+  ...['changePrice', 'deliveryPriceAdjust', 'ladderPriceAdjust', 'points', 'purchasePriceAdjust', 'retailPriceAdjust'],
+  ...['stairsPriceAdjust', 'vipPriceAdjust', 'wholesalePriceAdjust', 'wxPrice'],
+])('%s: only who may choose all organisations begins with them', async kind => {
+  const begins = async (orgRange: 1 | 2) => {
+    workFor(orgRange)
+    const page = await openEditor<PriceAdjustment>(`goodsManagement/priceAdjustment/${kind}`)
+    await page.init()
+    page.goAdd()
+    return [page.form.hasAll, overlay.toast === '请选择调价机构']
+  }
+  expect([await begins(2), await begins(1)]).toEqual([
+    [true, false],
+    [false, true],
+  ])
 })
 
 test('whoever else gets prices that were looked up for one is asked about, whatever else the document was for meanwhile', async () => {

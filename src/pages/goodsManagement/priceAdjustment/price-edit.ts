@@ -1,6 +1,6 @@
 import { idKey } from '@/common/ids'
 import { toNumber, whole } from '@/common/number-format'
-import { userInfo } from '@/common/session'
+import { worksForAll } from '@/common/session'
 import {
   type Action,
   type GoodsLine,
@@ -114,7 +114,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   }
   /** Whether this user may make it one for all organisations. */
   protected get takesAll(): boolean {
-    return Number(userInfo().orgRange) === 2
+    return worksForAll()
   }
   /** Whether the organisations may be chosen, where it is for some. */
   protected get choiceOpen(): boolean {
@@ -225,7 +225,8 @@ export abstract class PriceAdjustment extends TermsEdit {
       form.effectiveMode = atOnce.value
     }
     form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
-    form.hasAll = Number(form.orgRange) === 2
+    // who may not choose all organisations doesn't begin with them
+    form.hasAll = Number(form.orgRange) === 2 && (this.selectId !== '' || this.takesAll)
     if (this.flag) Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
     // of several nobody knows any more whose a saved price was
     const [pricedFor, ...others] = this.whose(form)

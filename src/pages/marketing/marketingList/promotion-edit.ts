@@ -1,6 +1,7 @@
 import { today } from '@/common/date-helper'
 import { $http, bySuccess, contentOf, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { isId } from '@/common/ids'
+import { worksForAll } from '@/common/session'
 import {
   type Action,
   type GoodsLine,
@@ -104,7 +105,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
   protected override initFormTable({ details = [] }: VoucherLoadReply): void {
     const form = unpacked(this.form)
     const isNew = !this.selectId && !this.source
-    if (isNew) form.hasAllMerchant = Number(form.orgRange) === 2
+    if (isNew) form.hasAllMerchant = isForAll(form)
     form.rules ??= this.newRules
     this.form = form
     this.tableData = details
@@ -182,6 +183,9 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 }
 
+/** Whether a new one begins with all organisations: only for who may choose them. */
+const isForAll = ({ orgRange }: { orgRange?: unknown }): boolean => Number(orgRange) === 2 && worksForAll()
+
 /** What a copy doesn't take from the first: its identity, what became of it, and days that have gone by. */
 function copied(record: Parameters, identity: Parameters | undefined): Parameters | undefined {
   if (!identity) return undefined
@@ -201,6 +205,6 @@ function copied(record: Parameters, identity: Parameters | undefined): Parameter
     // the days of a schedule that is over can't be changed
     ...(over && { startTime: '', endTime: '', scheduleId: '', scheduleName: '' }),
     // who may not choose all organisations doesn't copy them, but for those of a schedule
-    ...(Number(identity.orgRange) !== 2 && (over || !isId(record.scheduleId)) && { hasAllMerchant: false }),
+    ...(!isForAll(identity) && (over || !isId(record.scheduleId)) && { hasAllMerchant: false }),
   }
 }

@@ -1,6 +1,6 @@
 import { DateHelper, today } from '@/common/date-helper'
 import { $http, byContent, contentOf, type Parameters, reading, tellFailure } from '@/common/http'
-import { userInfo } from '@/common/session'
+import { worksForAll } from '@/common/session'
 import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import type { Change } from '@/documents/editor/document-edit'
@@ -177,7 +177,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
       value: () => Boolean(form.hasAllMerchant),
       // who has chosen some takes them out before he makes it one for all
       options: [
-        { text: '所有机构', value: true, off: revises || chosen.length > 0 || Number(userInfo().orgRange) !== 2 },
+        { text: '所有机构', value: true, off: revises || chosen.length > 0 || !worksForAll() },
         { text: '部分机构', value: false, off: revises },
       ],
       enabled: () => revises || !scheduleId,

@@ -209,6 +209,19 @@ test('a copy isn’t tied to a schedule that is over, nor for more stores than i
   }
 })
 
+test.each([
+  [1, false],
+  [2, true],
+])(
+  'a new one begins with all organisations for who may choose them: range %i, %s',
+  async (orgRange, hasAllMerchant) => {
+    storage.setJson('info', { ...userInfo(), orgRange })
+    const reply = { content: { formData: { orgRange: 2 } } }
+    await desk.order('on', { path: `${PROMOTIONS}/create`, merge: true, reply })
+    expect((await opened()).form).toMatchObject({ hasAllMerchant })
+  },
+)
+
 test('a started one keeps its name and days; one that was started or stopped meanwhile is not written over', async () => {
   const page = await opened('PZJZK', { id: biscuits, edit: 'true' })
   const open = ['活动名称', '活动日期', '长期有效', '有效时段', '参与机构', '设置规则'].filter(label =>
