@@ -255,6 +255,11 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
   // the next key takes the place of what he asks
   await press(popup, '4.5')
   expect(popup.goodMsg.purchasePrice).toBe('4.5')
+  // one without a price leaves it, be it told as nothing or as a 0
+  for (const purchasePrice of [null, '0.00']) {
+    await Promise.all([popup.choose(choice), answer(SelectSupplier, { ...supplier, purchasePrice })])
+    expect(popup.goodMsg).toMatchObject({ supplierId: '2003', purchasePrice: '4.5' })
+  }
   await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
   // emptied, his price comes back
   for (const text of ['', 'enter']) await popup.changeValue(text)

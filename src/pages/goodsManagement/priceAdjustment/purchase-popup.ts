@@ -73,13 +73,10 @@ export class PurchasePopup extends PricePopup {
     if (!row) return
     const { supplierId = row.id, supplierNo = row.no, supplierName = row.name, purchasePrice } = row
     const supplierType = keyOf(row.supplierType ?? row.type)
-    Object.assign(this.goodMsg, {
-      supplierId,
-      supplierNo,
-      supplierName,
-      supplierType,
-      purchasePrice: purchasePrice ?? 0,
-    })
-    this.given = this.goodMsg.purchasePrice
+    Object.assign(this.goodMsg, { supplierId, supplierNo, supplierName, supplierType })
+    // one for whom nobody has entered a price leaves the line's
+    if (!toNumber(purchasePrice)) return
+    this.goodMsg.purchasePrice = purchasePrice
+    this.given = purchasePrice
   }
 }
