@@ -47,10 +47,8 @@ export default class DeductionRateChange extends PriceAdjustment {
     return super.choiceOpen && !this.selectId
   }
   protected override readonly listsChosen = true
-  /** Saved without a date, as is right for rates that count at once: those that are to count later still need one. */
-  private undated = false
   protected override get dateOpen() {
-    return super.dateOpen && (!this.selectId || this.undated)
+    return super.dateOpen && this.undated
   }
   protected override get dated() {
     return super.dated || this.form.effectiveMode !== 'DELAYED'
@@ -80,7 +78,6 @@ export default class DeductionRateChange extends PriceAdjustment {
     const { updateGoods } = this.form
     super.initFormTable()
     this.form.updateGoods = updateGoods
-    this.undated = this.form.effectiveMode !== 'DELAYED' || !this.form.effectiveTime
   }
 
   /** Rates are looked up alike, whomever they are for. */

@@ -426,6 +426,22 @@ test.each<[string, GoodsLine, boolean]>([
   await applied
 })
 
+test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'deductionRateChange'])(
+  '%s: saved to count at once, it can still get a later day, which is final once saved',
+  async folder => {
+    const page = await openEditor<PriceAdjustment>(`goodsManagement/${folder}`)
+    await page.init()
+    await (await priced(page)).changeValue('enter')
+    const isOpen = () => page.headerRows.find(({ label }) => label === '生效日期')?.enabled?.(page)
+    await page.saveOrder('NOAUDIT')
+    const atOnce = isOpen()
+    await page.apply({ header: { effectiveMode: 'DELAYED' } })
+    const later = isOpen()
+    await page.saveOrder('NOAUDIT')
+    expect([page.state, atOnce, later, isOpen()]).toEqual(['2', false, true, false])
+  },
+)
+
 test('deduction rates: organisations without a date, their codes find the lines, a saved rate is final', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange')
   await page.init()

@@ -124,6 +124,8 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get dateOpen(): boolean {
     return this.form.effectiveMode !== atOnce.value
   }
+  /** It wasn't saved with a later day: what is to count later after all still needs one. */
+  protected undated = false
   /** Whether the day is known, as far as one is needed. */
   protected get dated(): boolean {
     return Boolean(this.form.effectiveTime)
@@ -225,6 +227,7 @@ export abstract class PriceAdjustment extends TermsEdit {
       form.effectiveMode = atOnce.value
     }
     form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
+    this.undated = form.effectiveMode !== later.value || !form.effectiveTime
     // who may not choose all organisations doesn't begin with them
     form.hasAll = Number(form.orgRange) === 2 && (this.selectId !== '' || this.takesAll)
     if (this.flag) Object.assign(form, { havePurchasePrice: false, [this.flag]: true })

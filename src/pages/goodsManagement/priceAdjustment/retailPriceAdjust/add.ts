@@ -23,7 +23,7 @@ export default class RetailPriceAdjust extends PriceAdjustment {
     return true
   }
   protected override get dateOpen() {
-    return !this.selectId
+    return !this.selectId || (super.dateOpen && this.undated)
   }
 
   protected override get doubts() {

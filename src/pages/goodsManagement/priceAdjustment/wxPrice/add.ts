@@ -33,6 +33,6 @@ export default class WxPrice extends PriceAdjustment {
     return true
   }
   protected override get dateOpen() {
-    return super.dateOpen && !this.selectId
+    return super.dateOpen && this.undated
   }
 }
