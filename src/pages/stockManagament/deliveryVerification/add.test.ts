@@ -110,7 +110,7 @@ test('goods and code change together, or not at all', async () => {
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请输入核销码'])
 })
 
-test("a remark that is typed on the way to the goods is theirs, the next buyer's too; any other is the sale's", async () => {
+test("a remark that is typed on the way to the goods stays; the next buyer's is the sale's", async () => {
   const page = await opened()
   const remarks = async (code: string, typed?: string) => {
     const reply = { content: { order: { remark: `${code}的备注` } } }
@@ -122,7 +122,6 @@ test("a remark that is typed on the way to the goods is theirs, the next buyer's
   }
   expect(await remarks('A1', '代领')).toBe('代领')
   expect(await remarks('B2')).toBe('B2的备注')
-  expect(await remarks('A1', '自取')).toBe('自取')
 })
 
 test('goods that went with their warehouse come back with the next step', async () => {

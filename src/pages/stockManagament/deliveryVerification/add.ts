@@ -41,15 +41,8 @@ export default class PickUp extends DocumentEditMixin {
 
   /** The code in the field. The document takes it over together with its goods. */
   private typed: string | undefined
-  /** What the remark said of the goods before: what it has said since the code was begun is about those to come. */
-  private said: string | undefined
   private get code(): string {
     return String(this.typed ?? this.form.takeCode ?? '').trim()
-  }
-  private type(code: string | undefined): void {
-    const { takeCode, remark } = this.form
-    if (this.typed === undefined) this.said = takeCode ? remark : ''
-    this.typed = code
   }
 
   private readonly sale: HeaderRow = {
@@ -58,7 +51,9 @@ export default class PickUp extends DocumentEditMixin {
     must: true,
     type: 'ipt',
     value: () => this.typed ?? this.form.takeCode,
-    write: (_, text) => this.type(String(text)),
+    write: (_, text) => {
+      this.typed = String(text)
+    },
     pick: async () => (this.code ? reading('加载中', () => this.sold(this.code)) : undefined),
     entered: () => this.find(),
     buttons: [
@@ -93,15 +88,16 @@ export default class PickUp extends DocumentEditMixin {
    * document; the same code is read anew for this one, for a colleague may have handed some out meanwhile.
    */
   private async sold(takeCode: string): Promise<Change | undefined> {
-    const { merchantId, remark } = this.form
-    const isAnother = !sameId(takeCode, this.form.takeCode)
+    const { merchantId, takeCode: former, remark } = this.form
+    const isAnother = !sameId(takeCode, former)
     const found = await read<SoldGoods>('report/order/queryOrderByTakeCode', { merchantId, takeCode }, bySuccess)
     if (!found?.order || !found.details?.length) {
       if (found) toastFailure(found.details ? `未查询到商品：${takeCode}` : '查询失败')
       return undefined
     }
     const { order, details } = found
-    const own = remark !== this.said && remark
+    // what was typed on the way to the first goods is about them
+    const own = !former && remark
     return {
       ask: askAnew(this, '核销码'),
       danger: true,
@@ -127,7 +123,7 @@ export default class PickUp extends DocumentEditMixin {
 
   /** Looks a code up. One that brings nothing leaves the document with the code and the goods that it has. */
   private async find(code = this.typed): Promise<void> {
-    this.type(code)
+    this.typed = code
     await this.selectDkRow(this.sale)
     if (this.form.takeCode) this.typed = undefined
   }
