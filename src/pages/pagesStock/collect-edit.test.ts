@@ -168,6 +168,13 @@ test('whoever has no price for the goods leaves what the user has said of it, bu
   expect(popup.goodMsg).toMatchObject({ price: '6.0000', amount: '60' })
   await supply(3)
   expect(popup.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
+
+  // nor is a price forgotten that was typed before the user has looked at what a centre asks
+  const other = await popupOf('订货采集', { ...bought, supplierName: '', count: '10', purchasePrice: 4 })
+  await other.type('price', '6')
+  for (const value of ['0', '1']) await Promise.all([other.choose('本次模式'), answer(SelectCustomer, { value })])
+  await Promise.all([other.choose('供货机构'), answer(SelectSupplier, { supplierId: '7', supplierName: '金穗' })])
+  expect(other.popup.goodMsg).toMatchObject({ price: '6', amount: '60.00' })
 })
 
 test('a line ends with a way and, if the store deals for itself, a supplier; a centre brings its own price', async () => {

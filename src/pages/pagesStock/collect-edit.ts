@@ -140,8 +140,8 @@ class CollectLine extends PricedPopup<CollectEdit> {
     return choices
   }
 
-  /** What each delivery mode had when the user left it: supplier, price and typed amount. */
-  private readonly ways = new Map<number, GoodsLine>()
+  /** What each delivery mode had when the user left it: supplier and price, and what he had said himself. */
+  private readonly ways = new Map<number, { known: GoodsLine; said: Readonly<GoodsLine> }>()
 
   private async pickMode(): Promise<void> {
     const mode = await choose('采集配送模式', deliveryModes, ({ text }) => text, this.mode?.text)
@@ -156,10 +156,10 @@ class CollectLine extends PricedPopup<CollectEdit> {
     line.goodsDeliveryMode = way
     if (way === before) return
     const { supplierId, supplierName, price } = line
-    this.ways.set(before, { supplierId, supplierName, price, amount: said.amount })
-    const { amount, ...known } = this.ways.get(way) ?? this.begun(way)
-    Object.assign(line, known, { amount: amount ?? 0 })
-    this.said = isMissing(amount) ? {} : { amount }
+    this.ways.set(before, { known: { supplierId, supplierName, price }, said })
+    const left = this.ways.get(way) ?? { known: this.begun(way), said: {} }
+    this.said = left.said
+    Object.assign(line, left.known, { amount: left.said.amount ?? 0 })
     if (toNumber(line.count) > 0) this.recompute('count')
   }
 
