@@ -115,6 +115,11 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
 
   /** What goods are to cost by their own weight, where that says what a container of them does. */
   protected asked: unknown
+  /** That is so until somebody has bought them, or has named the price of a container. */
+  protected askByContent(): void {
+    const { amount, unitPrice, price } = this.goodMsg
+    if (!toNumber(amount) && (this.isLoose || !toNumber(unitPrice))) this.asked = price
+  }
 
   /** A container that holds more costs as much more, unless the user has said what is paid for one. */
   protected priceContent(): void {

@@ -716,6 +716,8 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
   ...[
     { unit: 'kg', purchaseUnit: 'kg', typed: {}, amount: '8.40' },
     { unit: 'kg', purchaseUnit: '斤', typed: {}, amount: '4.20' },
+    { unit: 'kg', purchaseUnit: 'kg', typed: { confirmGrossWeight: '12', confirmTareWeight: '2' }, amount: '84.00' },
+    { unit: 'kg', purchaseUnit: '筐', typed: {}, amount: '84.00', grossWeight: 12, tareWeight: 2 },
     { unit: 'kg', purchaseUnit: '筐', typed: { confirmGrossWeight: '12', confirmTareWeight: '2' }, amount: '84.00' },
     { unit: 'kg', purchaseUnit: '筐', typed: { confirmPurchaseRatio: '10' }, amount: '84.00' },
     { unit: '盒', purchaseUnit: '箱', typed: {}, amount: '8.40', hasWeigh: 0 },

@@ -49,7 +49,7 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     line.grossWeight = toNumber(line.grossWeight) || this.unsaid
     line.tareWeight ||= 0
     if (isMissing(line.totalGrossWeight)) this.weighAll()
-    if (!toNumber(line.amount) && (this.isLoose || !toNumber(line.unitPrice))) this.asked = line.price
+    this.askByContent()
     // what one piece is to cost tells what a container of them does
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
       this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)

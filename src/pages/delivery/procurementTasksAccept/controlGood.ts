@@ -55,8 +55,8 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.net
     if (isMissing(line.confirmTotalGrossWeight)) this.weighAll()
-    // a container that no buyer has entered costs what its goods do, once it is weighed
-    if (!toNumber(line.confirmUnitPrice) && !toNumber(line.confirmUnitCount)) this.asked = line.price
+    if (!toNumber(line.confirmUnitCount)) this.askByContent()
+    if (!toNumber(line.confirmUnitPrice)) this.priceContent()
   }
 
   protected fields(): PopupField[] {
