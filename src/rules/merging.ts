@@ -1,13 +1,13 @@
 import { $calculate } from '@/common/calculate'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { isMissing, lineAmount, priceFor, sameFigure } from './amounts'
+import { lineAmount, priceFor, sameFigure } from './amounts'
 
 /** How many there are, as far as lines say it: by themselves, as gifts, in small units, and of those that were ordered. */
 const counts = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
 
-/** Whether a line says how many small units it has: without a quantity it has none. */
-const tellsSmall = ({ count, totalCount }: GoodsLine): boolean => !isMissing(totalCount) || toNumber(count) === 0
+/** Whether a line says how many small units it has: a 0 says it only without a quantity. */
+const tellsSmall = ({ count, totalCount }: GoodsLine): boolean => toNumber(totalCount) !== 0 || toNumber(count) === 0
 
 /**
  * Puts lines of one key together: the first takes the sums and keeps its place and its other fields. A line that `stands` by

@@ -98,7 +98,8 @@ test('merged lines: the first takes the sums, keeps its place, and the screen it
 test('merged lines tell their small units only where each of them does', () => {
   const merged = (...lines: GoodsLine[]) => mergeLines(lines, () => '').map(({ totalCount }) => totalCount)
   const told = { count: 3, totalCount: 36 }
-  expect([merged(told, { count: 0 }, told), merged(told, { count: 2 }, told)]).toEqual([[72], [undefined]])
+  expect(merged(told, { count: 0 }, told)).toEqual([72])
+  for (const totalCount of [undefined, 0]) expect(merged(told, { count: 2, totalCount }, told)).toEqual([undefined])
 })
 
 test('one location serves one goods, and only a named location counts', () => {
