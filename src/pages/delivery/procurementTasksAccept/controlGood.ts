@@ -56,6 +56,7 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.net
     if (isMissing(line.confirmTotalGrossWeight)) this.weighAll()
     if (!toNumber(line.confirmUnitCount)) this.askByContent()
+    // what a full container weighs may be known before anybody has bought one
     if (!toNumber(line.confirmUnitPrice)) this.priceContent()
   }
 
