@@ -80,7 +80,7 @@ export abstract class BarcodeEdit<Form extends Prices> extends RecordEdit<Form> 
   protected abstract get follows(): Follows
   protected withPrices(form: Form): Form {
     const { follows } = this
-    // one that is the purchase price itself would betray it, unless it is hidden, too: it follows the retail price
+    // a price that he sees, and that would be the purchase price itself, tells him that one: it follows the retail price
     const tells = ([field, as, added]: Follows[number]) =>
       as === 'purchasePrice' && !added && !hidesPrice(kindOf(field))
     return withPrices(form, hidesPrice('PURCHASE_PRICE') ? follows.filter(one => !tells(one)) : follows)

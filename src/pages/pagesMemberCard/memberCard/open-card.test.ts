@@ -189,10 +189,12 @@ describe('opening a card', () => {
     const page = await begin({ isFrontCreateCard: 'false' })
     expect(row(page, '卡类型')).toBeUndefined()
     await type(page, '手机号', FREE)
-    const picking = pick(page, '卡号')
     const card = { id: '8501', sn: '6600000001', cardTypeId: '701', cardTypeName: '金卡', deposit: 20 }
-    await answer(SelectCard, card)
-    await picking
+    const take = (chosen: object) => Promise.all([pick(page, '卡号'), answer(SelectCard, chosen)])
+    await take({ ...card, id: '8502', sn: '6600000002' })
+    // what was typed for one card says nothing of the next
+    await type(page, '充值金额', '300')
+    await take(card)
     expect(page.form).toMatchObject({ sn: card.sn, amount: 100, minAmount: 100, maxAmount: 5000 })
     expect(page.total).toBe(120)
 

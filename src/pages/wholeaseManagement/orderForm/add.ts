@@ -69,10 +69,10 @@ export default class WholesaleOrder extends WholesaleEdit {
   /** Another customer orders the same goods at his own prices. Where his plan names none, a line keeps the one that it has. */
   override linesFor(plan: CustomerPlan): readonly GoodsLine[] {
     return this.tableData.map(line => {
-      const count = plan.type === 'LADDER' ? line.count : undefined
-      const priced = { ...line, referPrice: line.price, ...planPrices(plan, line, count) }
-      const { price, referPrice } = priced
+      const planned = planPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined)
+      const { price, referPrice } = planned
       if (toNumber(referPrice) === 0) return line
+      const priced = { ...line, ...planned }
       return { ...priced, discount: discountOf(price, referPrice), amount: rounded(costOf(priced, line), 2) }
     })
   }
