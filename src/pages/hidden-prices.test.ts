@@ -6,16 +6,14 @@ import { kindOf, type List, makeList } from '@/documents/list/document-list'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type Option, SelectCustomer } from '@/select-model'
-import { answer, openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
+import { answer, folders, openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
 
 useDesk()
 
 const lists = import.meta.glob<{ default: List }>('./**/index.ts')
 /** Discounts, counts and pick-ups know no prices. */
 const priceless = ['marketing/goodsCode', 'stockManagament/inventoryOrder', 'stockManagament/deliveryVerification']
-const families = Object.keys(import.meta.glob(['./**/add.ts', '!./goodsManagement/**']))
-  .map(path => path.slice(2, -'/add.ts'.length))
-  .filter(folder => !priceless.includes(folder))
+const families = folders.filter(folder => !folder.startsWith('goodsManagement/') && !priceless.includes(folder))
 
 /** What stock is worth is a cost, and what stores send each other has its delivery price. */
 const kindsIn: Record<string, string[]> = { stockManagament: ['COST_PRICE'], storeAllocation: ['DELIVERY_PRICE'] }

@@ -7,7 +7,7 @@ import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { SelectBatch, SelectCustomer, SelectSupplier } from '@/select-model'
-import { answer, openEditor, openLine, openScreen, useDesk } from '@/testing/desk'
+import { answer, folders, openEditor, openLine, openScreen, useDesk } from '@/testing/desk'
 import purchaseTasks from './delivery/procurementTasks'
 import { PurchaseTask } from './delivery/procurementTasks/purchase-task'
 import { CollectEdit } from './pagesStock/collect-edit'
@@ -126,7 +126,6 @@ async function enter(page: GoodsEntry, operation: LineOperation): Promise<number
 test('whatever is bought, sold or given back costs what is known of it, however little that is', async () => {
   const centre = { centreId: '101', centreName: '配送中心', deliveryPrice: 0 }
   await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content: [centre] }, times: 1000 })
-  const folders = Object.keys(import.meta.glob('./**/add.ts')).map(path => path.slice(2, -'/add.ts'.length))
   const pages = [
     ...folders.map(folder => [folder, () => openEditor<GoodsEntry>(folder)] as const),
     ['delivery/procurementTasks', async () => makeEditor(PurchaseTask, openScreen('/'), purchaseTasks)] as const,

@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { rowFor } from '@/forms/form-row'
-import { openEditor, useDesk } from '@/testing/desk'
+import { folders, openEditor, useDesk } from '@/testing/desk'
 
 useDesk()
 
-const families = Object.keys(import.meta.glob('./**/add.ts')).map(path => path.slice(2, -'/add.ts'.length))
-
-test.each(families)('%s has a row for whatever must be filled', async folder => {
+test.each(folders)('%s has a row for whatever must be filled', async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof DocumentEditMixin)) return
   await page.init()
@@ -18,7 +16,7 @@ test.each(families)('%s has a row for whatever must be filled', async folder => 
   for (const { after } of page.headerRows) if (after) expect(rowFor(page.headerRows, after)).toBeDefined()
 })
 
-test.each(families)(
+test.each(folders)(
   '%s: whoever comes to the goods another way is asked for what they need, also by a save',
   async folder => {
     const page = await openEditor(folder)

@@ -16,7 +16,7 @@ import {
   SelectMerchant,
   SelectSupplier,
 } from '@/select-model'
-import { openEditor, openScreen, useDesk } from '@/testing/desk'
+import { folders, openEditor, openScreen, useDesk } from '@/testing/desk'
 import { CategoryEdit } from './goodsManagement/category/category-edit'
 import { GroupEdit } from './goodsManagement/goodsGroup/group-edit'
 import { GoodsEdit } from './goodsManagement/lsGoods/goods-edit'
@@ -25,8 +25,6 @@ import { SupplierEdit } from './goodsManagement/newGoodApplication/supplier-edit
 import { CustomerEdit } from './wholeaseManagement/clientele/customer-edit'
 
 useDesk()
-
-const families = Object.keys(import.meta.glob('./**/add.ts')).map(path => path.slice(2, -'/add.ts'.length))
 
 /** He is paid on a day of the month, and has price bases of his own. */
 const supplier = {
@@ -83,7 +81,7 @@ async function choose<Row>(page: { selectDkRow(row: Row): Promise<void> }, row: 
 
 test('in all editors, who chooses the same once more is asked nothing, and loses nothing', async () => {
   const tried = new Set<Component>()
-  for (const folder of families) {
+  for (const folder of folders) {
     const page = await openEditor(folder)
     if (!(page instanceof DocumentEditMixin)) continue
     await page.init()

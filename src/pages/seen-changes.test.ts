@@ -2,17 +2,16 @@ import { expect, test } from 'vitest'
 import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import { ServerCopy } from '@/documents/editor/server-copy'
-import { openEditor, useDesk } from '@/testing/desk'
+import { folders, openEditor, useDesk } from '@/testing/desk'
 import { ranges } from './goodsManagement/priceAdjustment/changePrice/ranges'
 
 useDesk()
 
-const families = Object.keys(import.meta.glob('./**/add.ts')).map(path => path.slice(2, -'/add.ts'.length))
 const line: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 1, count: 1, price: 1 }
 /** Settings that let all be typed; names with "__v_" are Vue's own. */
 const everything = new Proxy({}, { get: (_, name) => !String(name).startsWith('__v_') })
 
-test.each(families)('%s: whatever a colleague types into a line is seen before it is written over', async folder => {
+test.each(folders)('%s: whatever a colleague types into a line is seen before it is written over', async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof GoodsEntry)) return
   page.settingForm = everything

@@ -93,6 +93,8 @@ export function openScreen(path: string, query: Record<string, string> = {}) {
 
 const lists = import.meta.glob<{ default: List }>('../pages/**/index.ts')
 const editors = import.meta.glob<{ default: EditorClass }>('../pages/**/add.ts')
+/** Where the functions with an editor lie, for a test that holds in all of them. */
+export const folders = Object.keys(editors).map(path => path.slice('../pages/'.length, -'/add.ts'.length))
 
 /** The editor in a function's folder, of no look: "stockManagament/otherIn". */
 export async function openEditor<Page = DocumentEditMixin>(folder: string, query: Record<string, string> = {}) {

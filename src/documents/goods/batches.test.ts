@@ -3,7 +3,7 @@ import type { GoodsLine, GoodsPlace, VoucherHeader } from '@/common/voucher'
 import { linesMoved } from '@/documents/editor/place-rows'
 import { overlay } from '@/platform/overlay'
 import { SelectBatch, SelectCustomer } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, folders, openEditor, openLine, typeInto, useDesk } from '@/testing/desk'
 import { Batches } from './batches'
 
 const desk = useDesk()
@@ -218,11 +218,9 @@ test('with a batch goes what it has brought: its date, and its price, but not on
   expect(new Batches(holder('XZ'), { keepsPrice: true }).repriced(bare, sale)).toBe(bare)
 })
 
-const editors = Object.keys(import.meta.glob('../../pages/**/add.ts'))
 test('in all functions a popup asks for the batch first, and for a production date only where that brings none', async () => {
   const tried: string[] = []
-  for (const path of editors) {
-    const folder = path.split('/').slice(3, -1).join('/')
+  for (const folder of folders) {
     const page = await openEditor(folder)
     await page.init()
     Object.assign(page.settingForm, { settingBatchOut: 'BO', voucherQualityPeriod: true })

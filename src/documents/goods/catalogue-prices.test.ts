@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
-import { enterLine, openEditor, useDesk } from '@/testing/desk'
+import { enterLine, folders, openEditor, useDesk } from '@/testing/desk'
 
 useDesk()
 
-const editors = Object.keys(import.meta.glob('../../pages/**/add.ts'))
 /** What the catalogue may tell of a goods, each price another one. */
 const prices: GoodsLine = {
   ...{ price: 2, purchasePrice: 3, newPurchasePrice: 4, stockCost: 5, cost: 6, deliveryPrice: 7, salePrice: 8 },
@@ -14,8 +13,7 @@ const prices: GoodsLine = {
 const given = ['price', 'outPrice', 'inPrice', 'deliveryPrice', 'amount', 'outAmount', 'inAmount'] as const
 
 test('in all functions, a price of 0 in the catalogue says as much as none', async () => {
-  for (const path of editors) {
-    const folder = path.split('/').slice(3, -1).join('/')
+  for (const folder of folders) {
     const page = await openEditor(folder)
     if (!(page instanceof GoodsEntry)) continue
     await page.init()

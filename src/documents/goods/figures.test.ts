@@ -3,11 +3,10 @@ import { expect, test } from 'vitest'
 import { money } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { amountOf, exactPrice } from '@/rules/amounts'
-import { enterLine, openEditor, openLine, type Typed, useDesk } from '@/testing/desk'
+import { enterLine, folders, openEditor, openLine, type Typed, useDesk } from '@/testing/desk'
 
 useDesk()
 
-const editors = Object.keys(import.meta.glob('../../pages/**/add.ts'))
 // the cents of a small quantity must not change such a price, and the catalogue's amount costs nobody anything
 const each = 0.0123
 const goods = {
@@ -28,8 +27,7 @@ function cost(typed: Steps, price: unknown): string {
 
 test('in all functions a line costs what was typed last; once it is stored, another quantity costs its price', async () => {
   const tried: string[] = []
-  for (const path of editors) {
-    const folder = path.split('/').slice(3, -1).join('/')
+  for (const folder of folders) {
     const page = await openEditor(folder)
     await page.init()
     // receipts refuse no price for being too high
@@ -77,8 +75,7 @@ test('in all functions small units never go out beside another quantity than the
   const tried: string[] = []
   // a server may count what was given, too
   const came: GoodsLine = { ...goods, count: 3, giftCount: 2, ratio: 12, totalCount: 60, adjustCount: 60 }
-  for (const path of editors) {
-    const folder = path.split('/').slice(3, -1).join('/')
+  for (const folder of folders) {
     const page = await openEditor(folder)
     await page.init()
     const told = async (typed: Typed) => {
