@@ -15,7 +15,7 @@ type Figure =
 export const isWorth = (amount: unknown, unitCount: unknown, unitPrice: unknown): boolean =>
   Math.abs($calculate.jian(amount, $calculate.cheng(unitCount, unitPrice))) <= 0.01
 
-/** What one of goods that come in no container is in their own unit: 0.5 for 斤 of goods in kg; nothing for a container. */
+/** How much of the goods' own unit one of those bought is: 0.5 for 斤 of goods in kg; nothing for a container. */
 function looseIn({ purchaseUnit, unit }: GoodsLine): number | undefined {
   if (!purchaseUnit || purchaseUnit === unit) return 1
   const [taken, own] = [purchaseUnit, unit].map(kilogramsIn)
