@@ -342,7 +342,7 @@ export abstract class VoucherProtocol extends Edit {
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
     const reply = await this.sent(this.sending[action], () => this.post(action, body, decision))
     if (this.left) return false
-    if (action === 'AUDIT' && !isRefused(reply)) this.hasApproved = true
+    if (action === 'AUDIT' && decision?.state !== 2 && !isRefused(reply)) this.hasApproved = true
     const done = isDone(reply)
     if (reply && done && this.isNamed(reply, action)) {
       const { voucher, asyncTaskId } = reply.content ?? {}
