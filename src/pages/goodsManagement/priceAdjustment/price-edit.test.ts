@@ -208,7 +208,8 @@ test('of several who approve a price, only the last one sends it to the devices'
     const { id } = await desk.order('document', { voucherType, voucher: { merchantId }, details })
     return open('retailPriceAdjust', { id, show: '1' })
   }
-  const decide = (page: PriceAdjustment) => Promise.all([page.bar().at(-1)!.run(), answer(AuditLogs, { state: 1 })])
+  const decide = (page: PriceAdjustment, state = 1) =>
+    Promise.all([page.bar().at(-1)!.run(), answer(AuditLogs, { state, refuseReason: '太低' })])
   // the head office's documents are approved by two
   const first = await view('100')
   await decide(first)
@@ -217,8 +218,17 @@ test('of several who approve a price, only the last one sends it to the devices'
   await first.init()
   expect([first.mark[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
 
+  // who has rejected it doesn't send what a colleague approves after all
+  const turn = { isMultiAudit: true, isNextAudit: true }
+  await desk.order('on', { ...still('REVIEW', turn), times: 2 })
+  const rejected = await view('111')
+  await desk.order('on', noAnswer)
+  await desk.order('on', still('AUDIT'))
+  await decide(rejected, 2)
+  expect([rejected.mark[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
+
   // as long as it is still his turn, the server hasn't done it yet
-  await desk.order('on', { ...still('REVIEW', { isMultiAudit: true, isNextAudit: true }), times: 3 })
+  await desk.order('on', { ...still('REVIEW', turn), times: 3 })
   const last = await view('111')
   await desk.order('on', noAnswer)
   await decide(last)
