@@ -2,7 +2,7 @@
 
 import { findOrganisation } from '../company/master.ts'
 import type { Part } from '../desk/desk.ts'
-import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
+import { type Books, type DocumentType, receivedOnce, type Stored } from '../documents/document-type.ts'
 import { costs, lasting, money, ofSupplier, settled } from '../documents/example-fields.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 import { addDays, dayText } from '../protocol/time.ts'
@@ -38,11 +38,7 @@ const types: Record<string, DocumentType> = {
     header: () => ({ type: 'PURCHASE_NORMAL' }),
     ...examples,
     example: (n, now, merchantId) => ({ ...examples.example(n, now, merchantId), ...lasting(n, now) }),
-    taken: {
-      isOpen: ({ useState }) => !useState,
-      refusal: no => `订货单【${no}】已入库`,
-      approved: () => ({ useState: 1 }),
-    },
+    taken: receivedOnce,
   },
   SL_SUPPLIER_DELIVERY_IN: {
     prefix: 'GR',

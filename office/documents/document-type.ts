@@ -35,6 +35,13 @@ export interface Taken {
   approved: (by: Row) => Row
 }
 
+/** An order is used up by what has come in against it. */
+export const receivedOnce: Taken = {
+  isOpen: ({ useState }) => !useState,
+  refusal: no => `订货单【${no}】已入库`,
+  approved: () => ({ useState: 1 }),
+}
+
 /** What an approved document goes through later on: an acceptance, a review, the work on a task. */
 export interface Step {
   /** The field of the header that says how far it has come. */

@@ -1,7 +1,7 @@
 /** Orders, receipts and returns between a store and its suppliers. */
 
 import { answering, type Part, type Routes } from '../desk/desk.ts'
-import type { DocumentType } from '../documents/document-type.ts'
+import { type DocumentType, receivedOnce } from '../documents/document-type.ts'
 import { costs, lasting, money, ofSupplier, pick, settled } from '../documents/example-fields.ts'
 import { type Row, Told } from '../protocol/http.ts'
 import { addDays, dayText } from '../protocol/time.ts'
@@ -53,6 +53,7 @@ const types: Record<string, DocumentType> = {
       voucherQualityPeriod: 'true',
     },
     example: (n, now) => ({ ...ofSupplier(n), ...settled(n), paymentTime: dayText(addDays(now, 7)) }),
+    madeFrom: 'orderInfos',
   },
   SL_STORE_OUT: {
     prefix: 'TH',
@@ -73,6 +74,7 @@ const types: Record<string, DocumentType> = {
     settings: orderSettings,
     header: () => ({ type: 'PURCHASE_NORMAL' }),
     example: ordered,
+    taken: receivedOnce,
   },
   SL_PURCHASE_SUSTAINABLE_ORDER: {
     prefix: 'YX',
