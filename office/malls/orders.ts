@@ -150,15 +150,21 @@ const demand = (user: User, code: string) => {
   if (!user.permissions.includes(code)) throw new Refusal('没有操作权限')
 }
 
-/** Changes an order that the user may change, and that nobody has cancelled or sold meanwhile. */
+/** Nothing more is done with an order that was cancelled, returned or sold. */
+const demandOpen = ({ orderState, refundState, billNo }: Order) => {
+  if (orderState === 'CANCELLED') throw new Refusal('订单已取消')
+  if (refundState === 'ALL') throw new Refusal('订单已退货')
+  if (billNo) throw new Refusal(`订单已生成销售单【${billNo}】`)
+}
+
+/** Changes an order that the user may change, and that is still open. */
 const changing =
   (code: string, change: (order: Order, params: Row, context: Context) => Partial<Order>): Handler =>
   (context, id) => {
     const { params } = context.call
     const order = ordersOf(id ?? params.orderId).find(id ?? params.orderId)
     demand(context.user, code)
-    if (order.orderState === 'CANCELLED') throw new Refusal('订单已取消')
-    if (order.billNo) throw new Refusal(`订单已生成销售单【${order.billNo}】`)
+    demandOpen(order)
     ordersOf(order.id).put({ ...order, ...change(order, params, context) } as Order)
     return null
   }
@@ -214,14 +220,10 @@ const wholesaleRoutes: Routes = {
     return { details: kept, payAmount: worth(kept) }
   }),
   /** In parts nothing can be returned: nobody says which. */
-  'POST wsmall/wxOrders/refundGoodsOrder': changing(
-    'mallOrders:update',
-    ({ refundState }, { reason, hasAllRefund }) => {
-      if (hasAllRefund !== true) throw new Refusal('请选择退货商品')
-      if (refundState === 'ALL') throw new Refusal('订单已退货')
-      return { refundState: 'ALL', reason }
-    },
-  ),
+  'POST wsmall/wxOrders/refundGoodsOrder': changing('mallOrders:update', (_, { reason, hasAllRefund }) => {
+    if (hasAllRefund !== true) throw new Refusal('请选择退货商品')
+    return { refundState: 'ALL', reason }
+  }),
   'GET wsmall/wxGoods/selectSkuGoods': ({ call: { params } }) => {
     if (params.wxType !== 'WS' || !params.orgId) return paged([], params)
     const page = paged(searchGoods(params), params)
@@ -231,7 +233,7 @@ const wholesaleRoutes: Routes = {
   'POST wsmall/wxOrders/saveWholesaleVoucher': ({ call: { params }, desk, user }) => {
     const { orderId, deliverName: sender, ...chosen } = params
     const order = wholesaleOrders().find(orderId)
-    if (order.billNo) throw new Refusal(`订单已生成销售单【${order.billNo}】`)
+    demandOpen(order)
     if (!chosen.warehouseId) throw new Refusal('请选择仓库')
     const { merchantId, customerId } = order
     const header = { ...chosen, merchantId, customerId, sender }

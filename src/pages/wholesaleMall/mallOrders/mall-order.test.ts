@@ -155,6 +155,9 @@ test('an order goes back once, and as a whole, also when the answer is lost', as
   await Promise.all([returning, answer(AskReason)])
   expect((await sent('refundGoodsOrder'))[1]).toEqual({ orderId: '8801', reason: '破损', hasAllRefund: true })
   expect(bar(page)).toEqual([['整单退货', true]])
+  // nothing of it is got ready or sold any more
+  const viewed = await opened('8801', { show: '1' })
+  expect([viewed.mark[0], viewed.menu(), (await opened()).still]).toEqual(['已退货', [], true])
 })
 
 test('a viewed order sends nothing; its menu leads on, unless it is cancelled or sold', async () => {
@@ -170,7 +173,7 @@ test('a viewed order sends nothing; its menu leads on, unless it is cancelled or
   // it may have been changed from here
   await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '8801' })
   for (const tell of currentScreen()!.onShow) tell()
-  await vi.waitFor(() => expect([page.loading, page.menu()]).toEqual(['done', []]))
+  await vi.waitFor(() => expect([page.loading, page.menu(), page.mark[0]]).toEqual(['done', [], '已取消']))
 })
 
 test('orders are found by number, store, payment, delivery and state', async () => {

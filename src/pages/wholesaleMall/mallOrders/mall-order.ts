@@ -12,11 +12,11 @@ import AskReason from '@/forms/AskReason.vue'
 import {
   COMPLETE,
   complete,
+  endOf,
   fetchMallOrder,
   GoodsCodes,
   headOf,
   idsOf,
-  isCancelled,
   tellComplete,
 } from '@/pages/memberMall/mall-order'
 import { open } from '@/platform/dialogs'
@@ -52,10 +52,10 @@ export class MallOrder extends DocumentTask {
   }
   override get mark() {
     const { billNo, orderStateText } = this.form
-    return [billNo ? '已生成销售单' : orderStateText, 'var(--text-soft)'] as const
+    return [billNo ? '已生成销售单' : (endOf(this.form) ?? orderStateText), 'var(--text-soft)'] as const
   }
   protected override isClosed(header: VoucherHeader) {
-    return isCancelled(header) || Boolean(header.billNo)
+    return Boolean(endOf(header) || header.billNo)
   }
   /** Its lines are only to be read. */
   get still(): boolean {
@@ -99,9 +99,6 @@ export class MallOrder extends DocumentTask {
     })
   }
 
-  private get isReturned(): boolean {
-    return this.form.refundState === 'ALL'
-  }
   private giveBack(): Promise<void> {
     return this.submit(() => open(AskReason, { title: '退货原因', accept: reason => this.refund(reason) }))
   }
@@ -114,7 +111,7 @@ export class MallOrder extends DocumentTask {
       this.form.refundState = 'ALL'
       toastSuccess('退货成功！')
     } else await readAgain(this, reply)
-    return this.isReturned || this.loading !== 'done' || this.isClosed(this.form)
+    return this.loading !== 'done' || this.isClosed(this.form)
   }
 
   // ---- what can be done ----
@@ -122,18 +119,16 @@ export class MallOrder extends DocumentTask {
   override menu(): MenuEntry[] {
     if (!this.viewed || !this.form.id || this.isClosed(this.form)) return []
     const id = encodeURIComponent(this.selectId)
-    const back = { text: '退货', run: () => push(`${FOLDER}/add?id=${id}&return=1`) }
     return [
       { text: '处理', run: () => push(`${FOLDER}/add?id=${id}`) },
-      ...(this.isReturned ? [] : [back]),
+      { text: '退货', run: () => push(`${FOLDER}/add?id=${id}&return=1`) },
       { text: '生成销售单', run: () => push(`${FOLDER}/salesOrder/add?id=${id}`) },
     ]
   }
 
   override bar(): BarButton[] {
     if (this.returns) {
-      const off = this.isReturned || this.isClosed(this.form)
-      return [{ text: '整单退货', main: true, off, run: () => this.giveBack() }]
+      return [{ text: '整单退货', main: true, off: this.isClosed(this.form), run: () => this.giveBack() }]
     }
     return super.bar()
   }

@@ -67,6 +67,8 @@ test.each([
   ['单据已取消，未保存的内容仅供查看', 'cancelOrder', chosen],
   // all that the sale needs may come with the order
   ['单据在上次保存后有变动', 'cancelOrder', undefined],
+  ['单据已退货，未保存的内容仅供查看', 'refundGoodsOrder', chosen],
+  ['单据在上次保存后有变动', 'refundGoodsOrder', undefined],
   ['单据已审核，未保存的内容仅供查看', 'saveWholesaleVoucher', chosen],
   ['单据在上次保存后有变动', 'saveWholesaleVoucher', undefined],
 ])('%s: an order that %s has ended meanwhile isn’t sold', async (told, ended, header) => {
@@ -74,7 +76,7 @@ test.each([
   const page = await opened('8802')
   if (header) await page.apply({ header })
   const address = ended === 'cancelOrder' ? 'wxmall' : 'wsmall'
-  await $http.post(`${address}/wxOrders/${ended}`, { orderId: '8802', warehouseId: '1111' })
+  await $http.postJSON(`${address}/wxOrders/${ended}`, { orderId: '8802', warehouseId: '1111', hasAllRefund: true })
   const before = (await sent()).length
   expect((await Promise.all([say(true), page.saveOrder('NOAUDIT')]))[0]).toBe(told)
   expect([page.state, (await sent()).length]).toEqual(['3', before])

@@ -14,7 +14,7 @@ import { warehouse } from '@/documents/editor/place-rows'
 import { CHANGED } from '@/documents/editor/server-copy'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { flattenEnums } from '@/forms/reply-fields'
-import { fetchMallOrder, isCancelled } from '@/pages/memberMall/mall-order'
+import { endOf, fetchMallOrder } from '@/pages/memberMall/mall-order'
 import { withUsualState } from '@/pages/wholeaseManagement/usual-state'
 import { salesman, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
 import { ask } from '@/platform/dialogs'
@@ -72,9 +72,8 @@ export default class MallSale extends WholesaleEdit {
     return false
   }
   override get mark(): readonly [string, string] {
-    const { form } = this
-    if (isCancelled(form)) return [form.orderStateText ?? '已取消', 'var(--danger)']
-    return [this.isClosed(form) ? '已审核' : '', 'var(--good)']
+    const end = endOf(this.form)
+    return end ? [end, 'var(--danger)'] : [this.isClosed(this.form) ? '已审核' : '', 'var(--good)']
   }
 
   // ---- the order and its sale ----
@@ -83,8 +82,8 @@ export default class MallSale extends WholesaleEdit {
     const { content, ...reply } = await fetchMallOrder(this.selectId)
     if (!content?.order) return reply
     const order = flattenEnums({ ...content.order })
-    // for its sale an order is as final as a document, once it was cancelled or sold
-    const state = isCancelled(order) ? 'ZUOFEI' : order.billNo ? 'AUDIT' : order.state
+    // for its sale an order is as final as a document, once it was cancelled, returned or sold
+    const state = endOf(order) ? 'ZUOFEI' : order.billNo ? 'AUDIT' : order.state
     const voucher = withUsualState({ ...order, state })
     return { ...reply, content: { voucher, details: content.details?.map(taken), orderPrefix: 'PX' } }
   }
