@@ -264,7 +264,7 @@ export interface GoodsLine
   adjustCount?: Numeric
   totalCount?: Numeric
   price?: Numeric
-  /** The price from before a batch has brought its own; null once the user has typed one. */
+  /** The price from before a batch or a supplier has brought his own; null once the user has typed one. */
   ownPrice?: Numeric
   /** Whose prices it has: an organisation's, empty where they are for all, or those of a customer who was chosen before. */
   pricedFor?: string

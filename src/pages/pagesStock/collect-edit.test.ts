@@ -87,15 +87,45 @@ describe('the figures of a line', () => {
     }
   })
 
-  test('an amount that was typed says nothing of what a supplier asks who was chosen after it', async () => {
-    const { page, type, choose } = await popupOf('订货采集', four)
-    await type('amount', '20')
+  test.each([
+    ['20', four],
+    // he may ask what the goods cost already
+    ['12', { ...four, price: 3, amount: '12.00' }],
+  ])('a typed amount of %s says nothing of what a supplier asks who was chosen after it', async (amount, line) => {
+    const { page, type, choose } = await popupOf('订货采集', line)
+    await type('amount', amount)
     await Promise.all([
       choose('供货机构'),
       answer(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice: 3 }),
     ])
     await type('count', '5', 'enter')
     expect(page.tableData).toMatchObject([{ count: '5', price: '3.0000', amount: '15.00' }])
+  })
+
+  test.each([
+    ['2.5000', '10.00'],
+    ['0.0000', '0.00'],
+  ])('who has no price for the goods leaves their %s, not what the one before him asks', async (price, amount) => {
+    const content = [5, null].map(deliveryPrice => ({ centreName: String(deliveryPrice), deliveryPrice }))
+    await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content }, times: 4 })
+    const page = await filled(
+      '订货采集',
+      [four, { ...four, ...delivered }].map(line => ({ ...line, price, amount })),
+    )
+    for (const at of [0, 1]) {
+      const popup = openLine(page, page.tableData[0]!)
+      const choice = popup.choices().find(({ label }) => label === '供货机构')!
+      const supplier = { supplierId: '7', supplierName: '金穗', purchasePrice: [50, null][at] }
+      await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
+      await popup.changeValue('enter')
+      const other = openLine(page, page.tableData[1]!)
+      await Promise.all([other.choose(other.choices()[2]!), answer(SelectCustomer, { value: String(at) })])
+      await other.changeValue('enter')
+    }
+    expect(page.tableData).toMatchObject([
+      { price, amount },
+      { price, amount },
+    ])
   })
 
   test('another way to get the goods has its own price; on the way back what was paid is as it was', async () => {

@@ -10,7 +10,7 @@ import { PricedPopup } from '@/documents/goods/priced-popup'
 import { open } from '@/platform/dialogs'
 import { ifKnown, isMissing, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
-import { boughtAt, firstOf } from '@/rules/price-basis'
+import { boughtAt } from '@/rules/price-basis'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
 /** The editor of a collection: what a store orders or returns, line by line through a centre or with a supplier. */
@@ -155,11 +155,11 @@ class CollectLine extends PricedPopup<CollectEdit> {
     const before = this.mode?.value ?? BY_STORE
     line.goodsDeliveryMode = way
     if (way === before) return
-    const { supplierId, supplierName, price } = line
-    this.ways.set(before, { known: { supplierId, supplierName, price }, said })
+    const { supplierId, supplierName, price, ownPrice } = line
+    this.ways.set(before, { known: { supplierId, supplierName, price, ownPrice }, said })
     const left = this.ways.get(way) ?? { known: this.begun(way), said: {} }
     this.said = left.said
-    Object.assign(line, left.known, { amount: left.said.amount ?? 0 })
+    Object.assign(line, { ownPrice: undefined, ...left.known, amount: left.said.amount ?? 0 })
     if (toNumber(line.count) > 0) this.recompute('count')
   }
 
@@ -180,9 +180,9 @@ class CollectLine extends PricedPopup<CollectEdit> {
     const centre =
       centres && (await choose('配送中心', centres, ({ centreName }) => centreName, this.goodMsg.centreName))
     if (!centre) return
-    const { centreId, centreNo, centreName } = centre
-    const deliveryPrice = firstOf(centre.deliveryPrice, this.goodMsg.deliveryPrice)
-    this.takePartner({ centreId, centreNo, centreName, deliveryPrice }, deliveryPrice)
+    const { centreId, centreNo, centreName, deliveryPrice } = centre
+    this.takePartner({ centreId, centreNo, centreName }, deliveryPrice)
+    this.goodMsg.deliveryPrice = this.goodMsg.price
   }
 
   private async pickSupplier(): Promise<void> {
@@ -198,16 +198,19 @@ class CollectLine extends PricedPopup<CollectEdit> {
     const { goodMsg: line, said } = this
     const { supplierId, supplierName, purchasePrice } = row
     // until a supplier is chosen, a centre's price may stand there, or none
-    const isOwn = line.supplierName || !isMissing(said.price ?? said.amount)
-    this.takePartner({ supplierId, supplierName }, firstOf(purchasePrice, isOwn ? 0 : boughtAt(line)))
+    if (!line.supplierName && isMissing(said.price ?? said.amount)) line.ownPrice = boughtAt(line)
+    this.takePartner({ supplierId, supplierName }, purchasePrice)
   }
 
-  /** Whoever supplies the goods brings his price. One that nobody has entered leaves the line's. */
-  private takePartner(partner: Partial<GoodsLine>, price: Numeric): void {
-    Object.assign(this.goodMsg, partner)
-    if (toNumber(price) === 0) return
-    this.goodMsg.price = price
+  /** Whoever supplies the goods brings his price. Where nobody has entered one they cost what they did before any was brought. */
+  private takePartner(partner: Partial<GoodsLine>, asked: Numeric): void {
+    const { goodMsg: line } = this
+    const own = line.ownPrice ?? line.price ?? 0
+    Object.assign(line, partner)
+    if (!toNumber(asked) && toNumber(own) === toNumber(line.price)) return
+    line.price = toNumber(asked) ? asked : own
     this.recompute('price')
+    line.ownPrice = own
   }
 
   protected override refusal(): string | undefined {

@@ -259,7 +259,15 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
     supplierName: '金穗日化有限公司',
     purchasePrice: 9,
   }
-  const choice = popup.choices().find(({ label }) => label === '供应商')!
+  const choiceOf = (popup: PricePopup) => popup.choices().find(({ label }) => label === '供应商')!
+  const choice = choiceOf(popup)
+  /** Tries a supplier who asks 50, then one without a price. */
+  const change = async (popup: PricePopup) => {
+    for (const purchasePrice of [50, null]) {
+      await Promise.all([popup.choose(choiceOf(popup)), answer(SelectSupplier, { ...supplier, purchasePrice })])
+    }
+    return popup
+  }
   const [, asked] = await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
   expect(asked).toMatchObject({ orgRange: 2, goodId: '1001' })
   // the next key takes the place of what he asks
@@ -270,10 +278,21 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
     await Promise.all([popup.choose(choice), answer(SelectSupplier, { ...supplier, purchasePrice })])
     expect(popup.goodMsg).toMatchObject({ supplierId: '2003', purchasePrice: '4.5' })
   }
+  // nor does it become what the one before him asks
+  expect((await change(popup)).goodMsg.purchasePrice).toBe('4.5')
   await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
   // emptied, his price comes back
   for (const text of ['', 'enter']) await popup.changeValue(text)
   expect(page.tableData).toMatchObject([{ purchasePrice: 9, oldPurchasePrice: 4.2, supplierId: '2003' }])
+  const again = openLine(page, page.tableData[0]!)
+  await Promise.all([again.choose(choiceOf(again)), answer(SelectSupplier, { ...supplier, purchasePrice: null })])
+  expect(again.goodMsg.purchasePrice).toBe('4.5')
+  const unpriced = await change(await priced(page, { ...(await lookUp(page.voucherType)), purchasePrice: null }))
+  expect(unpriced.goodMsg.purchasePrice).toBe(0)
+  // what a loaded line came with is no typed price, however high
+  page.tableData = page.tableData.map(({ ownPrice, ...line }) => line)
+  const loaded = await change(openLine(page, page.tableData[0]!))
+  expect(await loaded.changeValue('enter')).toMatchObject({ purchasePrice: 9 })
   const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', '2'])
   expect(page.moreFigures(page.tableData[0]!)).toEqual([

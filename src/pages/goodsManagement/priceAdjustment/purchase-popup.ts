@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { toNumber, whole } from '@/common/number-format'
 import { hidesPrice, type PriceKind } from '@/common/session'
 import { type GoodsLine, keyOf, type VoucherSettings } from '@/common/voucher'
-import type { PopupChoice } from '@/documents/goods/line-popup'
+import type { LineField, PopupChoice } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { SelectSupplier } from '@/select-model'
 import { PricePopup, type PriceRow } from './price-popup'
@@ -36,14 +36,20 @@ export const purchase =
 
 /** The popup of documents that change what goods cost, and from whom they are bought. */
 export class PurchasePopup extends PricePopup {
+  private readonly came = this.goodMsg.purchasePrice
   /** The price that the line came with, or that its supplier brought: it may be any. */
-  private given = this.goodMsg.purchasePrice
+  private given = this.came
 
   /** Where the document leaves costs alone, the first key is meant for a price that it does change. */
   override focusFirst(): void {
     const changed = this.figures.find(({ key, typed }) => typed && key !== 'purchasePrice')
     if (changed && !this.page.form.havePurchasePrice) this.bindFocus(changed)
     else super.focusFirst()
+  }
+
+  protected override recompute(changed: LineField): void {
+    super.recompute(changed)
+    if (changed === 'purchasePrice') this.goodMsg.ownPrice = null
   }
 
   protected override refusal(): string | undefined {
@@ -73,10 +79,11 @@ export class PurchasePopup extends PricePopup {
     if (!row) return
     const { supplierId = row.id, supplierNo = row.no, supplierName = row.name, purchasePrice } = row
     const supplierType = keyOf(row.supplierType ?? row.type)
-    Object.assign(this.goodMsg, { supplierId, supplierNo, supplierName, supplierType })
-    // one for whom nobody has entered a price leaves the line's
-    if (!toNumber(purchasePrice)) return
-    this.goodMsg.purchasePrice = purchasePrice
-    this.given = purchasePrice
+    const { goodMsg: line, came } = this
+    // one for whom nobody has entered a price leaves what it was before any supplier brought his
+    const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
+    const [price, given] = toNumber(purchasePrice) ? [purchasePrice, purchasePrice] : [ownPrice, came]
+    this.given = given
+    Object.assign(line, { supplierId, supplierNo, supplierName, supplierType, purchasePrice: price, ownPrice })
   }
 }
