@@ -4,6 +4,7 @@ import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
+import { dialogs } from '@/platform/dialogs'
 import { SelectDocuments } from '@/select-model'
 import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
 
@@ -101,6 +102,10 @@ test.each(functions)('%s: all of a goods cost what was agreed on, on however man
   const ways = {
     begun: begin,
     'opened again': () => open(saved),
+    'opened again, after they were left out': async () => {
+      await desk.order('on', { path: `${saved}/update`, reply: { content: { details: [] } }, merge: true })
+      return open(saved)
+    },
     'put right, and taken up again before it was saved': async () => {
       const { selectId, form, tableData } = await begin(undefined, wrong)
       const page = await open(selectId)
@@ -133,4 +138,35 @@ test.each(functions)('%s: goods go out for what they cost, where nobody has ente
   const { tableData } = await take(one, [{ ...agreed, amount: 0 }])
   const [{ count, amount } = {}] = tableData
   expect(Number(amount)).toBe(Number(count) && 3699.98)
+})
+
+test('goods whose agreed price was lost on its way are not added at another one unasked', async () => {
+  const [receipt] = functions as [Taker]
+  const { form } = await take(receipt, [agreed])
+  const page = await openEditor(receipt[0])
+  await page.init()
+  page.takeUp(form, [], false)
+  await desk.order('on', { path: 'getPurchaseDetailByIds', refuse: true })
+  const added = page.toControl({ item: goods, type: 'add', index: -1 })
+  await say(false)
+  await added
+  expect(dialogs).toEqual([])
+})
+
+test('goods that were added again keep their agreed price in a later visit, however many they become', async () => {
+  const line = { goodsItemId: '1043', count: 4, price: 4, amount: 16, wholesalePrice1: today, wholesalePrice2: 7 }
+  const sale = await desk.order('document', { voucherType: 'SL_WHOLESALE_SALE', voucher: parties, details: [line] })
+  const voucher = { ...parties, saleVoucherId: sale.id, saleVoucherNo: sale.no }
+  const details = [{ ...line, goodsItemId: '1051', saleCount: 4 }, line]
+  const { id } = await desk.order('document', { voucherType: 'SL_WHOLESALE_REFUND', voucher, details })
+  const page = await openEditor('wholeaseManagement/salesReturnOrder', { id })
+  await page.init()
+  const opened = page.operateGoods({ item: page.tableData[1]!, type: 'edit', index: 1 })
+  const dialog = await shown(ControlGood)
+  const popup = dialog.props.popup as LinePopup
+  popup.start()
+  await typeInto(popup, 'count', '500')
+  dialog.end()
+  await opened
+  expect(Number(popup.goodMsg.amount)).toBe(2000)
 })

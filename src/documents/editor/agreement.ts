@@ -9,6 +9,8 @@ import type { GoodsLine } from '@/common/voucher'
  */
 export class Agreement extends Behaviour {
   private lines = shallow<readonly GoodsLine[]>([])
+  /** Whether those are all that the documents say: a saved one may have lost some of them. */
+  private isWhole = false
 
   constructor(
     /** What a line that came from there says of its goods; nothing of others, nor once the header names no such document. */
@@ -18,8 +20,16 @@ export class Agreement extends Behaviour {
   }
 
   /** Those documents have brought these lines. */
-  take(lines: readonly GoodsLine[]): void {
+  take(lines: readonly GoodsLine[], isWhole = true): void {
     this.lines = lines
+    this.isWhole = isWhole
+  }
+  /** Whether it is known of a goods. What the lines here don't tell is read from those documents, once. */
+  async knows(goods: GoodsLine, read: () => Promise<readonly GoodsLine[] | undefined>): Promise<boolean> {
+    if (this.isWhole || this.of(goods)) return true
+    const lines = await read()
+    if (lines) this.take([...this.lines, ...lines])
+    return lines !== undefined
   }
   /** A document is opened that has its lines from there already. Loaded again, it tells what they have been given since. */
   open(lines: readonly GoodsLine[]): void {

@@ -6,6 +6,7 @@ import {
   type Action,
   type GoodsLine,
   keyOf,
+  type LineOperation,
   type VoucherHeader,
   type VoucherSaveBody,
   type VoucherSettings,
@@ -95,6 +96,24 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** The same fields, emptied: a list stays one. */
   withoutSources(): Partial<VoucherHeader> {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
+  }
+
+  /** Whether the header names such documents. */
+  get isSourced(): boolean {
+    return this.sourceFields.some(field => String(this.form[field] ?? '') !== '')
+  }
+
+  /**
+   * Of goods that a saved document has lost, or never had, its own lines don't tell what was agreed on: the documents that it was
+   * made from do. Where they can't be read, new goods don't get today's price unasked.
+   */
+  override async toControl(operation: LineOperation): Promise<void> {
+    const { agreement } = this
+    const { brought } = this.headerRows.find(row => row.brought) ?? {}
+    const isKnown = !agreement || !brought || (await agreement.knows(operation.item, () => brought(this)))
+    if (this.left) return
+    const opens = isKnown || operation.index >= 0 || (await ask('未查询到原单据的价格，是否按当前价格录入?'))
+    if (opens) await super.toControl(operation)
   }
 
   private choices = 0
@@ -206,7 +225,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (isOver) this.form[endsOn] = begun[endsOn]
     this.tableData = lines
     // where he had chosen another source, what was agreed on lies with its lines, and not with those that were loaded
-    if (sourceFields.some(field => valueKey(form[field]) !== valueKey(begun[field]))) this.agreement?.take(lines)
+    if (sourceFields.some(field => valueKey(form[field]) !== valueKey(begun[field]))) this.agreement?.take(lines, false)
     this.unconfirmed = unconfirmed
     this.hasEntry = lines.length === 0 || this.firstMissing(this.nextChecks) !== undefined
     this.edited()

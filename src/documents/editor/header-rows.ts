@@ -1,7 +1,7 @@
 import { DateHelper } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
-import { keyOf, type VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { sum } from '@/rules/amounts'
@@ -20,6 +20,8 @@ export interface HeaderRow extends FormRow<Page, Change> {
   field: Field
   /** What its choice changes besides, but for the id of what it names. */
   beside?: readonly Field[]
+  /** Reads the lines of the documents that it names once more. */
+  brought?: (page: Page) => Promise<readonly GoodsLine[] | undefined>
 }
 /** What a function may say of any row besides what the row is made of. */
 type More = Pick<HeaderRow, 'must' | 'value' | 'mark' | 'hint' | 'shown' | 'enabled'>

@@ -59,6 +59,12 @@ export function sources({
     label,
     value: ({ form }) => sourceNumbers(chosen(form)),
     ...row,
+    async brought(page) {
+      // the header has from them what else it takes to read them
+      const [first, ...others] = chosen(page.form).map(one => ({ ...page.form, ...one }) as DocumentRow)
+      if (first) return reading('加载中', async () => (await take([first, ...others], page))?.lines)
+      return page.isSourced ? undefined : []
+    },
     async pick(page) {
       const picked = await choose(page)
       if (picked?.length === 0) return chosen(page.form).length > 0 ? { header: page.withoutSources() } : undefined
