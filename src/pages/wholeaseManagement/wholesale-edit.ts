@@ -137,7 +137,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   protected readonly agreedCount: 'purchaseCount' | 'saleCount' | undefined = undefined
   /** Whether it is made from other documents. */
   get isMade(): boolean {
-    return this.agreedCount !== undefined && this.isSourced
+    return this.agreedCount !== undefined && this.sourceFields.some(field => String(this.form[field] ?? '') !== '')
   }
   /** Whether a line keeps its price, whatever its quantity: it was agreed on in the document that the line comes from. */
   private isPriced(line: GoodsLine): boolean {

@@ -157,7 +157,7 @@ test('an order goes back once, and as a whole, also when the answer is lost', as
   expect(bar(page)).toEqual([['整单退货', true]])
   // nothing of it is got ready or sold any more
   const viewed = await opened('8801', { show: '1' })
-  expect([viewed.mark[0], viewed.menu(), (await opened()).still]).toEqual(['已退货', [], true])
+  expect([viewed.head.handling?.label, viewed.menu(), (await opened()).still]).toEqual(['已退货', [], true])
 })
 
 test('a viewed order sends nothing; its menu leads on, unless it is cancelled or sold', async () => {

@@ -82,7 +82,7 @@ export class MallOrder extends DocumentTask {
     return !this.viewed && !this.showsKept && !this.isClosed(this.form) && this.form.orderStateText !== COMPLETE
   }
   get head(): Head {
-    const { orderStateText: label = '' } = this.form
+    const label = endOf(this.form) ?? this.form.orderStateText ?? ''
     return headOf(this.form, { label, mayMove: this.mayComplete, choose: () => this.complete() })
   }
 
