@@ -185,9 +185,12 @@ describe('the figures of a line', () => {
 })
 
 test('whoever has no price for the goods leaves what the user has said of it, but no supplier is paid what a centre asks', async () => {
+  await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content: [{ centreName: '城北' }] } })
   const { popup: own, choose: turn } = await popupOf('订货采集', { ...bought, price: 5, deliveryPrice: 0 })
+  await Promise.all([turn('供货机构'), answer(SelectSupplier, { supplierName: '金穗', purchasePrice: 50 })])
   await Promise.all([turn('本次模式'), answer(SelectCustomer, { value: '0' })])
-  expect(own.goodMsg).toMatchObject({ goodsDeliveryMode: 1, price: 5 })
+  await Promise.all([turn('供货机构'), answer(SelectCustomer, { value: '0' })])
+  expect(own.goodMsg).toMatchObject({ goodsDeliveryMode: 1, centreName: '城北', price: 5, deliveryPrice: 0 })
 
   const byCentre = { ...delivered, count: '10', price: 5, amount: 50, newPurchasePrice: 4 }
   const { popup, type, choose } = await popupOf('订货采集', byCentre)

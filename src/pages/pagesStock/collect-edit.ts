@@ -168,8 +168,8 @@ class CollectLine extends PricedPopup<CollectEdit> {
    * other way's price stands there, unless the user may not see either of them.
    */
   private begun(way: number): GoodsLine {
-    const { deliveryPrice: price } = this.goodMsg
-    if (way === BY_CENTRE) return toNumber(price) ? { price } : {}
+    const { deliveryPrice, ownPrice, price } = this.goodMsg
+    if (way === BY_CENTRE) return { price: toNumber(deliveryPrice) ? deliveryPrice : (ownPrice ?? price) }
     const isHidden = hidesPrice('DELIVERY_PRICE') || hidesPrice(this.page.priceKind())
     return { supplierId: '', supplierName: '', ...(isHidden && { price: 0 }) }
   }
@@ -182,7 +182,6 @@ class CollectLine extends PricedPopup<CollectEdit> {
     if (!centre) return
     const { centreId, centreNo, centreName, deliveryPrice } = centre
     this.takePartner({ centreId, centreNo, centreName }, deliveryPrice)
-    this.goodMsg.deliveryPrice = this.goodMsg.price
   }
 
   private async pickSupplier(): Promise<void> {
@@ -209,6 +208,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
     Object.assign(line, partner)
     if (!toNumber(asked) && toNumber(own) === toNumber(line.price)) return
     line.price = toNumber(asked) ? asked : own
+    if (this.mode?.value === BY_CENTRE) line.deliveryPrice = line.price
     this.recompute('price')
     line.ownPrice = own
   }

@@ -268,6 +268,9 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
     }
     return popup
   }
+  // one that is refused doesn't come back with the next supplier either
+  await typeInto(popup, 'purchasePrice', '6')
+  expect((await change(popup)).goodMsg.purchasePrice).toBe(4.2)
   const [, asked] = await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
   expect(asked).toMatchObject({ orgRange: 2, goodId: '1001' })
   // the next key takes the place of what he asks
@@ -291,8 +294,12 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
   expect(unpriced.goodMsg.purchasePrice).toBe(0)
   // what a loaded line came with is no typed price, however high
   page.tableData = page.tableData.map(({ ownPrice, ...line }) => line)
-  const loaded = await change(openLine(page, page.tableData[0]!))
-  expect(await loaded.changeValue('enter')).toMatchObject({ purchasePrice: 9 })
+  for (const purchasePrice of [50, null]) {
+    const loaded = openLine(page, page.tableData[0]!)
+    await Promise.all([loaded.choose(choiceOf(loaded)), answer(SelectSupplier, { ...supplier, purchasePrice })])
+    await loaded.changeValue('enter')
+  }
+  expect(page.tableData).toMatchObject([{ purchasePrice: 9 }])
   const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', '2'])
   expect(page.moreFigures(page.tableData[0]!)).toEqual([

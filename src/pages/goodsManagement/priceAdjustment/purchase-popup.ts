@@ -4,6 +4,7 @@ import { hidesPrice, type PriceKind } from '@/common/session'
 import { type GoodsLine, keyOf, type VoucherSettings } from '@/common/voucher'
 import type { LineField, PopupChoice } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
+import { toast } from '@/platform/overlay'
 import { SelectSupplier } from '@/select-model'
 import { PricePopup, type PriceRow } from './price-popup'
 
@@ -36,9 +37,8 @@ export const purchase =
 
 /** The popup of documents that change what goods cost, and from whom they are bought. */
 export class PurchasePopup extends PricePopup {
-  private readonly came = this.goodMsg.purchasePrice
-  /** The price that the line came with, or that its supplier brought: it may be any. */
-  private given = this.came
+  /** The price that the line came with, or that its supplier brought or left: it may be any. */
+  private given = this.goodMsg.purchasePrice
 
   /** Where the document leaves costs alone, the first key is meant for a price that it does change. */
   override focusFirst(): void {
@@ -79,11 +79,13 @@ export class PurchasePopup extends PricePopup {
     if (!row) return
     const { supplierId = row.id, supplierNo = row.no, supplierName = row.name, purchasePrice } = row
     const supplierType = keyOf(row.supplierType ?? row.type)
-    const { goodMsg: line, came } = this
+    const { goodMsg: line } = this
+    // a price that may not be typed is none to come back to
+    const refusal = this.refusal()
+    if (refusal && !toNumber(purchasePrice)) toast(refusal)
     // one for whom nobody has entered a price leaves what it was before any supplier brought his
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
-    const [price, given] = toNumber(purchasePrice) ? [purchasePrice, purchasePrice] : [ownPrice, came]
-    this.given = given
-    Object.assign(line, { supplierId, supplierNo, supplierName, supplierType, purchasePrice: price, ownPrice })
+    this.given = toNumber(purchasePrice) ? purchasePrice : ownPrice
+    Object.assign(line, { supplierId, supplierNo, supplierName, supplierType, purchasePrice: this.given, ownPrice })
   }
 }
