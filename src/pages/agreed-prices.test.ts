@@ -87,8 +87,8 @@ test.each(functions)('%s: all of a goods cost what was agreed on, on however man
     expect(page.tableData.map(line => Number(page.startingPrice(line)).toFixed(2))).toEqual(prices)
     return page
   }
-  const save = async (page: DocumentEditMixin) => {
-    for (const line of page.tableData) await enterLine(page, line, { count: '480' })
+  const save = async (page: DocumentEditMixin, price?: string) => {
+    for (const line of page.tableData) await enterLine(page, line, { count: '480', ...(price && { price }) })
     await page.saveOrder('NOAUDIT')
     expect(page.selectId).not.toBe('')
     return page.selectId
@@ -99,9 +99,11 @@ test.each(functions)('%s: all of a goods cost what was agreed on, on however man
     return page
   }
   const [saved, wrong] = [await save(await begin()), await save(await begin([mistaken]))]
+  const cheaper = await save(await begin(), '2')
   const ways = {
     begun: begin,
     'opened again': () => open(saved),
+    'opened again, after they were given another price': () => open(cheaper),
     'opened again, after they were left out': async () => {
       await desk.order('on', { path: `${saved}/update`, reply: { content: { details: [] } }, merge: true })
       return open(saved)

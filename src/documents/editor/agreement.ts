@@ -9,7 +9,7 @@ import type { GoodsLine } from '@/common/voucher'
  */
 export class Agreement extends Behaviour {
   private lines = shallow<readonly GoodsLine[]>([])
-  /** Whether those are all that the documents say: a saved one may have lost some of them. */
+  /** Whether those are all that the documents say. */
   private isWhole = false
 
   constructor(
@@ -24,11 +24,11 @@ export class Agreement extends Behaviour {
     this.lines = lines
     this.isWhole = isWhole
   }
-  /** Whether it is known of a goods. What the lines here don't tell is read from those documents, once. */
-  async knows(goods: GoodsLine, read: () => Promise<readonly GoodsLine[] | undefined>): Promise<boolean> {
-    if (this.isWhole || this.of(goods)) return true
+  /** Reads what those documents say, once: a saved one's own lines may say something else by now, or nothing. */
+  async learn(read: () => Promise<readonly GoodsLine[] | undefined>): Promise<boolean> {
+    if (this.isWhole) return true
     const lines = await read()
-    if (lines) this.take([...this.lines, ...lines])
+    if (lines) this.take([...lines, ...this.lines])
     return lines !== undefined
   }
   /** A document is opened that has its lines from there already. Loaded again, it tells what they have been given since. */

@@ -98,22 +98,21 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
 
-  /** Whether the header names such documents. */
-  get isSourced(): boolean {
-    return this.sourceFields.some(field => String(this.form[field] ?? '') !== '')
-  }
-
   /**
-   * Of goods that a saved document has lost, or never had, its own lines don't tell what was agreed on: the documents that it was
-   * made from do. Where they can't be read, new goods don't get today's price unasked.
+   * New goods cost what was agreed on in the documents that this one is made from, also in a later visit. Where these can't be
+   * read, they don't get today's price unasked.
    */
   override async toControl(operation: LineOperation): Promise<void> {
     const { agreement } = this
     const { brought } = this.headerRows.find(row => row.brought) ?? {}
-    const isKnown = !agreement || !brought || (await agreement.knows(operation.item, () => brought(this)))
-    if (this.left) return
-    const opens = isKnown || operation.index >= 0 || (await ask('未查询到原单据的价格，是否按当前价格录入?'))
-    if (opens) await super.toControl(operation)
+    const isNew = operation.index < 0
+    const isTold = agreement?.of(operation.item) !== undefined
+    if (agreement && brought && (isNew || !isTold)) {
+      const isKnown = (await agreement.learn(() => brought(this))) || isTold
+      if (this.left) return
+      if (isNew && !isKnown && !(await ask('未查询到原单据的价格，是否按当前价格录入?'))) return
+    }
+    await super.toControl(operation)
   }
 
   private choices = 0

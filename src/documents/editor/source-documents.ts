@@ -62,8 +62,7 @@ export function sources({
     async brought(page) {
       // the header has from them what else it takes to read them
       const [first, ...others] = chosen(page.form).map(one => ({ ...page.form, ...one }) as DocumentRow)
-      if (first) return reading('加载中', async () => (await take([first, ...others], page))?.lines)
-      return page.isSourced ? undefined : []
+      return first ? reading('加载中', async () => (await take([first, ...others], page))?.lines) : []
     },
     async pick(page) {
       const picked = await choose(page)
