@@ -148,11 +148,18 @@ test('goods whose agreed price was lost on its way are not added at another one 
   const page = await openEditor(receipt[0])
   await page.init()
   page.takeUp(form, [], false)
-  await desk.order('on', { path: 'getPurchaseDetailByIds', refuse: true })
-  const added = page.toControl({ item: goods, type: 'add', index: -1 })
-  await say(false)
-  await added
-  expect(dialogs).toEqual([])
+  for (const lost of [{ refuse: true }, { reply: { success: true, content: [] } }]) {
+    await desk.order('on', { path: 'getPurchaseDetailByIds', ...lost })
+    const added = page.toControl({ item: goods, type: 'add', index: -1 })
+    await say(false)
+    await added
+    expect(dialogs).toEqual([])
+  }
+  // a line that is there keeps its price whatever they say: it opens at once
+  const opened = page.toControl({ item: goods, type: 'edit', index: 0 })
+  await answer(ControlGood)
+  await opened
+  expect(await desk.requests('getPurchaseDetailByIds')).toHaveLength(3)
 })
 
 test('goods that were added again keep their agreed price in a later visit, however many they become', async () => {

@@ -98,16 +98,21 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
 
+  /** Whether what is entered can give a stored line another price: only then it matters what was agreed on. */
+  protected reprices(line: GoodsLine): boolean {
+    return this.batches?.has(line) ?? false
+  }
   /**
    * New goods cost what was agreed on in the documents that this one is made from, also in a later visit. Where these can't be
    * read, they don't get today's price unasked.
    */
   override async toControl(operation: LineOperation): Promise<void> {
     const { agreement } = this
+    const { item, index } = operation
     const { brought } = this.headerRows.find(row => row.brought) ?? {}
-    const isNew = operation.index < 0
-    const isTold = agreement?.of(operation.item) !== undefined
-    if (agreement && brought && (isNew || !isTold)) {
+    const isNew = index < 0
+    const isTold = agreement?.of(item) !== undefined
+    if (agreement && brought && (isNew || (!isTold && this.reprices(item)))) {
       const isKnown = (await agreement.learn(() => brought(this))) || isTold
       if (this.left) return
       if (isNew && !isKnown && !(await ask('未查询到原单据的价格，是否按当前价格录入?'))) return

@@ -62,7 +62,10 @@ export function sources({
     async brought(page) {
       // the header has from them what else it takes to read them
       const [first, ...others] = chosen(page.form).map(one => ({ ...page.form, ...one }) as DocumentRow)
-      return first ? reading('加载中', async () => (await take([first, ...others], page))?.lines) : []
+      if (!first) return []
+      const change = await reading('加载中', () => take([first, ...others], page))
+      // where there are none, the server has looked in the wrong place
+      return change?.lines?.length ? change.lines : undefined
     },
     async pick(page) {
       const picked = await choose(page)

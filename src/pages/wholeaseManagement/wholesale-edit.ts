@@ -168,6 +168,9 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       ...(this.agreedCount && this.isPriced(line) && { [this.agreedCount]: 0 }),
     }))
   }
+  protected override reprices() {
+    return this.plan?.type === 'LADDER'
+  }
   /** What a line costs where the plan goes by the quantity. Goods without a price for it keep the one that they have. */
   priceForCount(line: GoodsLine): Partial<GoodsLine> {
     const { plan } = this
