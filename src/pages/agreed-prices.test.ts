@@ -5,7 +5,7 @@ import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { dialogs } from '@/platform/dialogs'
-import { SelectDocuments } from '@/select-model'
+import { SelectBatch, SelectDocuments } from '@/select-model'
 import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
 
 const desk = useDesk()
@@ -76,6 +76,19 @@ async function take([folder, label, voucherType]: Taker, details: GoodsLine[], i
   return page
 }
 
+/** What a line says, new or stored, once its popup has come by the usual way and something was entered there. */
+async function enter(page: DocumentEditMixin, item: GoodsLine, act: (popup: LinePopup) => Promise<unknown>) {
+  const index = page.tableData.indexOf(item)
+  const opened = page.toControl({ item, type: index < 0 ? 'add' : 'edit', index })
+  const dialog = await shown(ControlGood)
+  const popup = dialog.props.popup as LinePopup
+  popup.start()
+  await act(popup)
+  dialog.end()
+  await opened
+  return popup.goodMsg
+}
+
 test.each(functions)('%s: all of a goods cost what was agreed on, on however many lines', async (...one) => {
   const [folder] = one
   const begin = async (details = [agreed, dearer], id = '') => {
@@ -122,14 +135,7 @@ test.each(functions)('%s: all of a goods cost what was agreed on, on however man
     fc.asyncProperty(fc.constantFrom(...(Object.keys(ways) as Way[])), before, async (way, happened) => {
       const page = await ways[way]()
       for (const one of happened) await happenings[one](page)
-      const opened = page.toControl({ item: goods, type: 'add', index: -1 })
-      const dialog = await shown(ControlGood)
-      const popup = dialog.props.popup as LinePopup
-      popup.start()
-      await typeInto(popup, 'count', '480')
-      dialog.end()
-      await opened
-      const { amount, deliveryAmount } = popup.goodMsg
+      const { amount, deliveryAmount } = await enter(page, goods, popup => typeInto(popup, 'count', '480'))
       expect([Number(amount), Number(deliveryAmount ?? 4000)]).toEqual([3700, 4000])
     }),
     { seed: 1, numRuns: 12 },
@@ -159,7 +165,8 @@ test('goods whose agreed price was lost on its way are not added at another one 
   const opened = page.toControl({ item: goods, type: 'edit', index: 0 })
   await answer(ControlGood)
   await opened
-  expect(await desk.requests('getPurchaseDetailByIds')).toHaveLength(3)
+  const [taken, ...again] = (await desk.requests('getPurchaseDetailByIds')).map(({ query }) => query)
+  expect(again).toEqual([taken, taken])
 })
 
 test('goods that were added again keep their agreed price in a later visit, however many they become', async () => {
@@ -170,12 +177,22 @@ test('goods that were added again keep their agreed price in a later visit, howe
   const { id } = await desk.order('document', { voucherType: 'SL_WHOLESALE_REFUND', voucher, details })
   const page = await openEditor('wholeaseManagement/salesReturnOrder', { id })
   await page.init()
-  const opened = page.operateGoods({ item: page.tableData[1]!, type: 'edit', index: 1 })
-  const dialog = await shown(ControlGood)
-  const popup = dialog.props.popup as LinePopup
-  popup.start()
-  await typeInto(popup, 'count', '500')
-  dialog.end()
-  await opened
-  expect(Number(popup.goodMsg.amount)).toBe(2000)
+  const { amount } = await enter(page, page.tableData[1]!, popup => typeInto(popup, 'count', '500'))
+  expect(Number(amount)).toBe(2000)
+})
+
+test('goods that were added again cost what was agreed on once their batch, in a later visit, is one without a cost', async () => {
+  const line = { goodsItemId: '1043', count: 4, price: 4, amount: 16, purchasePrice: today }
+  const stock = { ...parties, warehouseId: '1113' }
+  const receipt = await desk.order('document', { voucherType: 'SL_STORE_IN', voucher: stock, details: [line] })
+  const voucher = { ...stock, storeInVoucherId: receipt.id, hasBatch: true, warehouseBatchOutWay: 'BO' }
+  const details = [{ ...line, price: 7, amount: 28, batchNo: 'B1', batchStockCost: 7 }]
+  const { id } = await desk.order('document', { voucherType: 'SL_STORE_OUT', voucher, details })
+  const page = await openEditor('pagesStock/stockOutOrder', { id })
+  await page.init()
+  const entered = await enter(page, page.tableData[0]!, async popup => {
+    const batch = popup.choices().find(({ label }) => label === '批次号')!
+    await Promise.all([popup.choose(batch), answer(SelectBatch, { id: '2', batchNo: 'B2', price: 0 })])
+  })
+  expect(entered).toMatchObject({ batchNo: 'B2', price: 4, amount: '16.00' })
 })

@@ -64,7 +64,7 @@ export function sources({
       const [first, ...others] = chosen(page.form).map(one => ({ ...page.form, ...one }) as DocumentRow)
       if (!first) return []
       const change = await reading('加载中', () => take([first, ...others], page))
-      // where there are none, the server has looked in the wrong place
+      // an empty answer says nothing of what was agreed on
       return change?.lines?.length ? change.lines : undefined
     },
     async pick(page) {
