@@ -268,8 +268,11 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
     }
     return popup
   }
-  // one that is refused doesn't come back with the next supplier either
+  // one without a price leaves no typed one that is too high, and it doesn't come back with the next either
+  overlay.toast = ''
   await typeInto(popup, 'purchasePrice', '6')
+  await Promise.all([popup.choose(choice), answer(SelectSupplier, { ...supplier, purchasePrice: null })])
+  expect([overlay.toast, popup.goodMsg.purchasePrice]).toEqual(['该商品的采购单价高于进货价调整比例20%', 4.2])
   expect((await change(popup)).goodMsg.purchasePrice).toBe(4.2)
   const [, asked] = await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
   expect(asked).toMatchObject({ orgRange: 2, goodId: '1001' })
