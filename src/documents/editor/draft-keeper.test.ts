@@ -531,6 +531,30 @@ test('no receipt is printed of what was entered for a sale that was approved wit
   expect(approved.foot.map(({ text }) => text)).toEqual(['返回'])
 })
 
+test('an update of the app that counts more, or in another order, says nothing of colleagues', async () => {
+  const voucher = { ...header, subReason: '样品归还' }
+  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher, details: [biscuit] })
+  const page = await open({ id })
+  page.editGood(0, { ...biscuit, count: '4' })
+  await drafts(1)
+  endSession()
+  const updated = async () => {
+    const again = await openEditor('stockManagament/otherIn', { id })
+    const [first, ...rows] = again.headerRows
+    const headerRows = [...rows, { label: '摘要', field: 'subReason' }, first]
+    Object.assign(again, { headerRows, lineFields: ['unit', ...again.lineFields] })
+    new DraftKeeper(again, screens.at(-1)!)
+    await again.init()
+    return again
+  }
+  const again = await updated()
+  await vi.waitFor(() => expect(again.tableData).toMatchObject([{ count: '4' }]))
+  endSession()
+  await interfere(id)
+  await updated()
+  expect(await say(false)).toBe(CHANGED)
+})
+
 test('a price that a colleague has changed meanwhile is not written over without a question', async () => {
   const family = 'goodsManagement/priceAdjustment/vipPriceAdjust'
   const page = await open({}, family)

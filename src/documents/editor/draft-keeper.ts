@@ -46,7 +46,7 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
 
   protected clash({ base }: Head): string | undefined {
     const { selectId, serverCopy } = this.page
-    return selectId && base && base !== serverCopy.base ? CHANGED : undefined
+    return selectId && base && !serverCopy.isLike(base) ? CHANGED : undefined
   }
 
   protected takeUp(

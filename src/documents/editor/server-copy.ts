@@ -2,6 +2,7 @@ import { contentOf, type ResponseEnvelope, settled } from '@/common/http'
 import { valueKey } from '@/common/values'
 import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
+import { parseJson } from '@/platform/storage'
 import type { VoucherProtocol } from './voucher-protocol'
 
 /** What is said of a document that no longer lies on the server as the user has seen it last, be it by his own lost save. */
@@ -11,7 +12,7 @@ type Page = Pick<VoucherProtocol, 'headerRows' | 'lineFields'>
 
 /** What the server was last known to hold of a document, so that nobody writes over, or approves, what he hasn't seen. */
 export class ServerCopy {
-  /** Its fingerprint; empty when it isn't known. */
+  /** What users can change of it, field by field, as sums over the values; empty when it isn't known. */
   base = ''
   private readings = 0
 
@@ -22,7 +23,7 @@ export class ServerCopy {
 
   /** The user has seen it like this. */
   take(content: VoucherLoadReply): void {
-    this.base = fingerprint(content, this.page)
+    this.base = sumsOf(content, this.page)
   }
 
   /** Asks for it after a save that no load follows. Without an answer the next save asks, rather than writes over unseen. */
@@ -38,7 +39,16 @@ export class ServerCopy {
   }
 
   isSame(content: VoucherLoadReply): boolean {
-    return !this.base || this.base === fingerprint(content, this.page)
+    return !this.base || this.isLike(sumsOf(content, this.page))
+  }
+  /**
+   * Whether it was the same at another time, by what was counted at both: unsaved work outlives an update of the app, which may
+   * count other fields.
+   */
+  isLike(base: string): boolean {
+    const [one, other] = [this.base, base].map(text => parseJson<Record<string, number>>(text))
+    if (!one || !other) return this.base === base
+    return Object.entries(one).every(([field, sum]) => (other[field] ?? sum) === sum)
   }
 }
 
@@ -57,32 +67,32 @@ export const FIGURES: readonly (keyof GoodsLine)[] = [
   ...(['locationId', 'centreLocationId', 'inLocationId', 'outLocationId'] as const),
 ]
 
-/** Tells whether a document lies on the server as it did before: a sum over what users can change of it, by its value. */
-function fingerprint({ voucher, details }: VoucherLoadReply, { headerRows, lineFields }: Page): string {
-  const lines = details ?? []
-  let sum = 0
-  const mix = (code: number) => {
-    sum = (Math.imul(sum, 31) + code) | 0
-  }
-  const add = (record: object, fields: Iterable<string>) => {
-    let at = 0
+/** What users can change of a document, by its value: the fields of its header, and those of its lines from first to last. */
+function sumsOf({ voucher, details }: VoucherLoadReply, { headerRows, lineFields }: Page): string {
+  const sums: Record<string, number> = {}
+  const add = (place: string, records: readonly object[], fields: readonly string[]) => {
     for (const field of fields) {
-      at++
-      const text = valueKey(record[field as keyof typeof record])
-      if (!text) continue
-      mix(at)
-      for (let sign = 0; sign < text.length; sign++) mix(text.charCodeAt(sign))
+      let sum = 0
+      const mix = (code: number) => {
+        sum = (Math.imul(sum, 31) + code) | 0
+      }
+      records.forEach((record, at) => {
+        const text = valueKey(record[field as keyof typeof record])
+        if (!text) return
+        mix(at)
+        for (let sign = 0; sign < text.length; sign++) mix(text.charCodeAt(sign))
+      })
+      sums[place + field] = sum
     }
   }
   // a row may show a part of its field only
   const fields = headerRows.flatMap(({ field, beside = [] }) => [field.split('.')[0]!, ...beside])
-  add(flattenEnums(voucher ?? {}), new Set(['state', 'confirmState', ...fields]))
-  const figures = ['id', 'goodsItemId', ...lineFields]
-  for (const line of lines) {
-    add(line, figures)
-    // a line may be a collection, whose goods have figures of their own
-    const { details: goods } = line as { details?: unknown }
-    if (Array.isArray(goods)) for (const one of goods) add(one, figures)
-  }
-  return `${lines.length}/${sum}`
+  add('', [flattenEnums(voucher ?? {})], ['state', 'confirmState', ...fields])
+  // a line may be a collection, whose goods have figures of their own
+  const lines = (details ?? []).flatMap((line: object) => {
+    const goods = 'details' in line && line.details
+    return Array.isArray(goods) ? [line, ...goods] : [line]
+  })
+  add('lines.', lines, ['id', 'goodsItemId', ...lineFields])
+  return JSON.stringify(sums)
 }

@@ -300,7 +300,7 @@ export abstract class VoucherProtocol extends Edit {
   /** Shows the document as it is now. That somebody else has changed it must be read: the next tap may approve it. */
   protected async showNow(): Promise<void> {
     const { base } = this.serverCopy
-    if ((await this.init()) && this.serverCopy.base !== base) await ask(CHANGED, { noCancel: true })
+    if ((await this.init()) && !this.serverCopy.isLike(base)) await ask(CHANGED, { noCancel: true })
   }
 
   // ---- saving and approving ----
