@@ -535,6 +535,44 @@ test('stores supply each other: one sends a request’s goods once, and what cam
   expect(await step('reAudit')).toBe('FINISH')
 })
 
+test('what was approved moves the stock, on its own desk alone', async () => {
+  const other = await new Client().signIn()
+  /** Of a goods and its box of 24, in small units. */
+  const stock = async (warehouseId: string, on = client): Promise<number[]> => {
+    const { content } = (await on.get('stock/stocks', { warehouseId, keyword: '苏打饼干' })).content
+    return content.slice(0, 2).map((one: Json) => one.count)
+  }
+  const approve = async (type: string, places: Json, ...details: Json[]): Promise<string> => {
+    const voucher = { merchantId: '111', ...places }
+    const { id } = (await client.order('document', { voucherType: type, voucher, details })).content
+    await client.post(`voucher/vouchers/${id}/audit`, { voucherType: type })
+    return id
+  }
+  const pieces = (count: number | string) => ({ goodsItemId: '1041', count })
+  const boxes = (count: number, giftCount = 0) => ({ goodsItemId: '1042', count, giftCount })
+  const more = (counts: number[], units: number) => counts.map(count => count + units)
+  const [begun, elsewhere, atCentre] = [await stock('1111'), await stock('1112'), await stock('1011')]
+  const here = { warehouseId: '1111' }
+
+  await approve('SL_PURCHASE_ORDER', here, pieces(5))
+  // bought, but nothing of it has come
+  await approve('SL_PURCHASE_CONFIRM_TASK', here, pieces(5))
+  await approve('SL_STORE_IN', here, boxes(1, 1))
+  expect(await stock('1111')).toEqual(more(begun, 48))
+  await approve('SL_STORE_OUT', here, pieces('3'))
+  expect(await stock('1111')).toEqual(more(begun, 45))
+  await approve('SL_QUICK_INVENTORY', here, pieces(12), boxes(1))
+  expect(await stock('1111')).toEqual([36, 36])
+  await approve('SL_TRANSFER', { transferOutId: '1111', transferInId: '1112' }, pieces(40))
+  expect([await stock('1111'), await stock('1112')]).toEqual([[0, 0], more(elsewhere, 40)])
+
+  const sides = { ...here, centreId: '101', centreWarehouseId: '1011', confirmState: 'NO' }
+  const id = await approve('SL_DELIVERY', sides, { ...pieces(6), confirmCount: 5 })
+  expect([await stock('1111'), await stock('1011')]).toEqual([[0, 0], more(atCentre, -6)])
+  await client.post(`voucher/vouchers/${id}/confirm`, { voucherType: 'SL_DELIVERY' })
+  expect([await stock('1111'), await stock('1111', other)]).toEqual([[5, 5], begun])
+})
+
 test('what lies in another store’s warehouse is told apart, and look-ups honour what they are asked for', async () => {
   const { code, goodsItemId: goodsId } = goods[0]!
   const found = async (query: Json) => (await client.get('goods/goods/selectGoods', query)).content.content[0] as Json

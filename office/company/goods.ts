@@ -279,6 +279,7 @@ export function goodsOfHugeSupplier(): readonly Goods[] {
       spec,
       img: '',
       bigType: '0',
+      smallGoodsId: '',
       ratio: 1,
       state: goodsStates.normal,
       enableSelect: true,

@@ -1,10 +1,11 @@
-/** What lies where: stock, batches and storage locations. Figures are computed, so they never change. */
+/** What lies where: stock, batches and storage locations. All is computed, but for what documents have moved. */
 
-import { round } from '../protocol/figures.ts'
+import { number, round } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
+import { kept } from '../protocol/kept.ts'
 import { addDays, dayText } from '../protocol/time.ts'
 import { current, type Goods } from './catalogue.ts'
-import { findGoods, findGoodsItem, goods } from './goods.ts'
+import { allGoods, findGoods, findGoodsItem, goods } from './goods.ts'
 import { findWarehouse, organisations, type Warehouse } from './master.ts'
 
 /** A number from 0 to 1 that is always the same for the same words. */
@@ -14,14 +15,42 @@ function chance(...words: unknown[]): number {
   return ((hash ^ (hash >>> 15)) >>> 0) / 4294967296
 }
 
-/** Stock in small units; half a kilogram may remain of weighed goods, and one in twelve goods is sold out. */
-export function stockCount(one: Goods, warehouseId: unknown): number {
-  // nobody has bought any yet of what was made on this desk
-  if (current().goods.isMade(one.id))
-    return one.smallGoodsId ? stockCount(findGoods(one.smallGoodsId)!, warehouseId) : 0
+/** What every desk begins with: half a kilogram may remain of weighed goods, and one in twelve goods is sold out. */
+export function firstStock(one: Goods, warehouseId: unknown): number {
   const part = chance(one.goodsItemId, warehouseId ?? '')
   if (part < 1 / 12) return 0
   return Math.round(part * 400) + (one.hasFresh ? 0.5 : 0)
+}
+
+/** What documents have left of a goods in a warehouse, where they have moved any. */
+const moved = kept(() => new Map<string, number>())
+const placeOf = (one: Goods, warehouseId: unknown) => `${warehouseId}/${one.id}`
+
+/** Stock in small units. */
+export function stockCount(one: Goods, warehouseId: unknown): number {
+  const left = moved().get(placeOf(one, warehouseId))
+  if (left !== undefined) return left
+  if (!current().goods.isMade(one.id)) return firstStock(one, warehouseId)
+  // nobody has bought any yet of what was made on this desk
+  return one.smallGoodsId ? stockCount(findGoods(one.smallGoodsId)!, warehouseId) : 0
+}
+
+/** Goods leave a warehouse, come in as they were sent or as they were accepted, or are all that was counted there. */
+export type Move = 'out' | 'in' | 'accepted' | 'counted'
+
+/** Moves a document's goods, and with them the packages that hold the same small units. Nothing falls below 0. */
+export function moveStock(lines: readonly Row[], warehouseId: unknown, move: Move): void {
+  // all that there was is gone before what was counted comes
+  if (move === 'counted') for (const line of lines) moveStock([{ ...line, count: Infinity }], warehouseId, 'out')
+  for (const { goodsItemId, count, confirmCount, giftCount } of lines) {
+    const one = findGoodsItem(goodsItemId)
+    if (!one) continue
+    const moving = number(move === 'accepted' ? confirmCount : count) + number(giftCount)
+    const units = moving * one.ratio * (move === 'out' ? -1 : 1)
+    const isSame = ({ id, smallGoodsId }: Goods) => [id, smallGoodsId].includes(one.smallGoodsId || one.id)
+    const same = [one, ...allGoods().filter(isSame)].map(each => [each, stockCount(each, warehouseId) + units] as const)
+    for (const [each, left] of same) moved().set(placeOf(each, warehouseId), Math.max(0, round(left, 4)))
+  }
 }
 
 /** What a small unit has cost: a little more from one organisation to the next. */
@@ -34,7 +63,7 @@ export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
   if (!warehouse?.hasBatch || stock === 0) return []
   const first = Math.min(stock, 12.5)
   const second = Math.floor((stock - first) / 2)
-  return [first, second, stock - first - second]
+  return [first, second, round(stock - first - second, 4)]
     .filter(count => count > 0)
     .map((count, i) => {
       const day = dayText(addDays(today, -3 * (i + 2)))
@@ -88,7 +117,7 @@ export function locations(warehouseId: unknown, goodsId?: unknown): Row[] {
       goodsNo: holds ? one.no : '',
       goodsCode: holds ? one.code : '',
       goodsName: holds ? one.name : '',
-      count: !holds ? 0 : n === home ? Math.ceil(stock / 2) : stock - Math.ceil(stock / 2),
+      count: !holds ? 0 : n === home ? Math.ceil(stock / 2) : round(stock - Math.ceil(stock / 2), 4),
     }
   }
   const all = Array.from({ length: LOCATIONS }, (_, i) => place(i + 1))

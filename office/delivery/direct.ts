@@ -51,6 +51,7 @@ const types: Record<string, DocumentType> = {
     },
     leaves: 'centreWarehouseId',
     approve: takenFrom('centreWarehouseId'),
+    stock: { centreWarehouseId: 'out', warehouseId: 'in' },
   },
   SL_DIRECT_REFUND: {
     prefix: 'ZT',
@@ -63,6 +64,7 @@ const types: Record<string, DocumentType> = {
       voucherQualityPeriod: 'false',
     },
     approve: takenFrom('warehouseId'),
+    stock: { warehouseId: 'out', centreWarehouseId: 'in' },
   },
 }
 

@@ -105,6 +105,7 @@ const types: Record<string, DocumentType> = {
       confirmAmount: total(lines, line => number(line.confirmAmount)),
     }),
     madeFrom: 'orderInfos',
+    stock: { warehouseId: 'accepted' },
     options: {
       states: [
         { value: 'NOAUDIT', text: '未审核' },

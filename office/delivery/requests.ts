@@ -75,6 +75,7 @@ const types: Record<string, DocumentType> = {
     example: asked('SL_REQUIRE_APPLY'),
     exampleLine: ({ count }) => ({ applyCount: count }),
     madeFrom: 'applyVouchers',
+    stock: { centreWarehouseId: 'out', warehouseId: 'accepted' },
   },
   SL_REFUND: {
     prefix: 'PT',
@@ -87,6 +88,7 @@ const types: Record<string, DocumentType> = {
     example: asked('SL_REFUND_APPLY'),
     exampleLine: ({ count }) => ({ requireCount: count }),
     madeFrom: 'applyVouchers',
+    stock: { warehouseId: 'out', centreWarehouseId: 'in' },
   },
 }
 

@@ -45,12 +45,14 @@ const types: Record<string, DocumentType> = {
     settings: { priceSetting: 'NEW_PURCHASE_PRICE', costList: costs(), voucherQualityPeriod: 'true' },
     ...examples,
     madeFrom: 'orderInfos',
+    stock: { warehouseId: 'in' },
   },
   SL_SUPPLIER_DELIVERY_OUT: {
     prefix: 'GC',
     settings: { priceSetting: 'STOCK_COST', settingBatchOut: 'XZ', storeoutLockSupplierGoods: 'false' },
     ...examples,
     approve: returnedAtMost,
+    stock: { warehouseId: 'out' },
   },
 }
 

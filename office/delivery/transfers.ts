@@ -94,6 +94,7 @@ const types: Record<string, DocumentType> = {
     leaves: 'outWarehouseId',
     madeFrom: 'applyVoucherId',
     approve: leaves,
+    stock: { outWarehouseId: 'out', warehouseId: 'accepted' },
     steps: {
       confirm: {
         field: 'confirmState',

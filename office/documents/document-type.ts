@@ -1,5 +1,6 @@
 /** What differs from one document type to the next. A type without a row works too, with no settings of its own. */
 
+import type { Move } from '../company/stock.ts'
 import type { Row } from '../protocol/http.ts'
 
 export interface Stored {
@@ -73,6 +74,8 @@ export interface DocumentType {
   written?: (voucher: Row) => Row
   /** Refuses an audit that the books don't allow, and enters in other documents what follows from it. */
   approve?: (stored: Stored, books: Books) => void
+  /** What an approval does to the stock, by the warehouse's field; what is 'accepted' waits for a step `confirm`. */
+  stock?: Readonly<Record<string, Move>>
   /** Figures of the header that are worked out in a way of their own. */
   figures?: (lines: readonly Row[]) => Row
   /** What an approval writes into the header. */

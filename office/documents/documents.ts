@@ -2,6 +2,7 @@
 
 import { goodsTypes } from '../company/goods.ts'
 import { headOfficeId } from '../company/master.ts'
+import { moveStock } from '../company/stock.ts'
 import { type User, worksFor } from '../company/users.ts'
 import { number, round } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
@@ -140,6 +141,16 @@ export class Documents implements Books {
       const checked = { state: 'AUDIT', checkName: user.employeeName, checkTime: time }
       Object.assign(voucher, checked, this.types[stored.type]?.audited?.(voucher))
       this.#tellSources(stored, 'approved')
+      this.#moveGoods(stored)
+    }
+  }
+
+  /** Moves what goes with the last approval, or with a later step. */
+  #moveGoods({ type, voucher, details }: Stored, step?: string): void {
+    const { stock = {}, steps } = this.types[type] ?? {}
+    for (const [warehouse, move] of Object.entries(stock)) {
+      const own = move === 'accepted' && steps?.confirm ? 'confirm' : undefined
+      if (step === own) moveStock(details, voucher[warehouse], move)
     }
   }
 
@@ -156,6 +167,7 @@ export class Documents implements Books {
     const { field, to, done } = this.#turn(stored, name)
     const state = typeof to === 'string' ? to : to(stored)
     stored.voucher = { ...stored.voucher, [field]: state, ...done?.(user.employeeName, timeText(this.now())) }
+    this.#moveGoods(stored, name)
     return stored
   }
 

@@ -3,7 +3,7 @@
 import type { Goods } from '../company/catalogue.ts'
 import { goods, goodsOfHugeSupplier } from '../company/goods.ts'
 import { headOfficeId, hugeSupplierId, organisations } from '../company/master.ts'
-import { batches, makeLine, stockCount } from '../company/stock.ts'
+import { batches, firstStock, makeLine } from '../company/stock.ts'
 import type { Row } from '../protocol/http.ts'
 import { addDays, dayText, timeText } from '../protocol/time.ts'
 import type { Books, DocumentType, Stored } from './document-type.ts'
@@ -34,7 +34,7 @@ function plainGoods(warehouseId: string): readonly Goods[] {
   let found = inStock.get(warehouseId)
   if (!found) {
     const plain = goods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId && !one.noArrival)
-    found = plain.filter(one => stockCount(one, warehouseId) > 20)
+    found = plain.filter(one => firstStock(one, warehouseId) > 20)
     inStock.set(warehouseId, found)
   }
   return found

@@ -1,4 +1,4 @@
-/** Everything that is known of one goods, organisation by organisation. Figures are computed, so they never change. */
+/** Everything that is known of one goods, organisation by organisation. Figures other than the stock never change. */
 
 import { current, type Goods } from '../company/catalogue.ts'
 import { findSupplier, type Organisation, organisations, warehouses } from '../company/master.ts'

@@ -54,6 +54,7 @@ const types: Record<string, DocumentType> = {
     },
     example: (n, now) => ({ ...ofSupplier(n), ...settled(n), paymentTime: dayText(addDays(now, 7)) }),
     madeFrom: 'orderInfos',
+    stock: { warehouseId: 'in' },
   },
   SL_STORE_OUT: {
     prefix: 'TH',
@@ -68,6 +69,7 @@ const types: Record<string, DocumentType> = {
       storeOutOrderUpdateAmount: 'true',
     },
     example: (n, now) => ({ ...ofSupplier(n), ...settled(n), paymentTime: dayText(addDays(now, 7)) }),
+    stock: { warehouseId: 'out' },
   },
   SL_PURCHASE_ORDER: {
     prefix: 'DH',

@@ -2,7 +2,7 @@
 
 import { searchGoods } from '../company/goods.ts'
 import { findWarehouse } from '../company/master.ts'
-import { goodsRow } from '../company/stock.ts'
+import { goodsRow, moveStock } from '../company/stock.ts'
 import type { Context, Part, Routes } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
 import { pick } from '../documents/example-fields.ts'
@@ -42,6 +42,8 @@ const types: Record<string, DocumentType> = {
     header: () => ({ merchantId: '111' }),
     example: n => ({ type: pick(['ADDSTORE', 'MINUSSTORE', 'GIFTOUT'], n) }),
     exampleLine: line => ({ sysStockCount: line.stockCount }),
+    approve: ({ voucher, details }) =>
+      moveStock(details, voucher.warehouseId, voucher.type === 'ADDSTORE' ? 'in' : 'out'),
   },
 }
 

@@ -38,6 +38,7 @@ const types: Record<string, DocumentType> = {
   SL_QUICK_INVENTORY: {
     prefix: 'KP',
     settings: { batchOut: 'true' },
+    stock: { warehouseId: 'counted' },
     figures: lines => ({ amount: total(lines, line => number(line.stockCost) * number(line.count)) }),
   },
   SL_CHECK_PLAN: {
@@ -60,6 +61,7 @@ const types: Record<string, DocumentType> = {
     settings: { batchOut: 'true' },
     example: (n, _, __, books) => ofPlan(exampleOf(books, 'SL_CHECK_PLAN', n)),
     approve: planIsOpen,
+    stock: { warehouseId: 'counted' },
   },
 
   /** Those with an odd code have been fetched, or some of their goods. */
@@ -76,6 +78,7 @@ const types: Record<string, DocumentType> = {
     }),
     figures: lines => ({ count: lines.length }),
     approve: takesWhatIsLeft,
+    stock: { warehouseId: 'out' },
   },
 }
 

@@ -2,28 +2,31 @@
 
 import { goods } from '../company/goods.ts'
 import { findWarehouse } from '../company/master.ts'
+import { type Move, moveStock } from '../company/stock.ts'
 import type { Part } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
 import { costs, pick } from '../documents/example-fields.ts'
 
 const madeInStore = goods.filter(one => one.goodsType.key === 'NUMBER')
 
-const because =
-  (...reasons: string[]) =>
-  (n: number) => ({ subName: pick(['何丽萍', '宋大伟'], n), subReason: pick(reasons, n) })
+const moves = (move: Move, ...reasons: string[]) => ({
+  stock: { warehouseId: move },
+  example: (n: number) => ({ subName: pick(['何丽萍', '宋大伟'], n), subReason: pick(reasons, n) }),
+})
 
 const types: Record<string, DocumentType> = {
-  SL_OTHER_IN: { prefix: 'QR', settings: { voucherQualityPeriod: 'true' }, example: because('赠品入库', '样品归还') },
-  SL_BAO_YI_IN: { prefix: 'BY', settings: { voucherQualityPeriod: 'false' }, example: because('盘点多出', '计量误差') },
-  SL_OTHER_OUT: { prefix: 'QC', settings: { settingBatchOut: 'CK' }, example: because('样品外借', '促销赠送') },
+  SL_OTHER_IN: { prefix: 'QR', settings: { voucherQualityPeriod: 'true' }, ...moves('in', '赠品入库', '样品归还') },
+  SL_BAO_YI_IN: { prefix: 'BY', settings: { voucherQualityPeriod: 'false' }, ...moves('in', '盘点多出', '计量误差') },
+  SL_OTHER_OUT: { prefix: 'QC', settings: { settingBatchOut: 'CK' }, ...moves('out', '样品外借', '促销赠送') },
   SL_BAO_SUN_OUT: {
     prefix: 'BS',
     settings: { settingBatchOut: 'XZ', storeInOrderChangePurchasePrice: 'false' },
-    example: because('包装破损', '过期变质'),
+    ...moves('out', '包装破损', '过期变质'),
   },
-  SL_LING_YONG_OUT: { prefix: 'LY', settings: { settingBatchOut: 'BO' }, example: because('门店自用', '办公领用') },
+  SL_LING_YONG_OUT: { prefix: 'LY', settings: { settingBatchOut: 'BO' }, ...moves('out', '门店自用', '办公领用') },
   SL_TRANSFER: {
     prefix: 'DB',
+    stock: { transferOutId: 'out', transferInId: 'in' },
     settings: { settingBatchOut: 'CK', voucherQualityPeriod: 'false', costList: costs() },
     example: (n, _, merchantId) => ({
       warehouseId: undefined,
@@ -33,6 +36,7 @@ const types: Record<string, DocumentType> = {
   },
   SL_STOCK_INIT: {
     prefix: 'CS',
+    stock: { warehouseId: 'counted' },
     settings: { voucherQualityPeriod: 'true', purchaseStoreInGoodsAdd: 'false' },
     example: n => ({ subName: '何丽萍', subReason: pick(['系统导入', '人工盘点'], n) }),
   },
@@ -44,6 +48,10 @@ const types: Record<string, DocumentType> = {
       return { goodsId, goodsItemId, goodsNo: no, goodsName: name, goodsCode: code, goodsSpec, unit, goodsCount: n + 5 }
     },
     exampleLine: (_, __, { warehouseId }) => ({ warehouseId, warehouseName: findWarehouse(warehouseId)!.name }),
+    approve({ voucher, details }) {
+      for (const line of details) moveStock([line], line.warehouseId, 'out')
+      moveStock([{ ...voucher, count: voucher.goodsCount }], voucher.warehouseId, 'in')
+    },
   },
 }
 

@@ -66,6 +66,7 @@ const types: Record<string, DocumentType> = {
     settings,
     example: (n, now, merchantId) => ({ ...ofCustomer(n, now, merchantId), ...settled(n), hasSale: n % 2 === 0 }),
     madeFrom: 'purchaseVoucherIds',
+    stock: { warehouseId: 'out' },
     // how its warehouse chooses batches is only told as the way that the sale itself was saved with
     unsaid: ['warehouseBatchOutWay'],
     ownOptions: ({ purchaseVoucherIds }, books) => ({
@@ -82,6 +83,7 @@ const types: Record<string, DocumentType> = {
   SL_WHOLESALE_REFUND: {
     prefix: 'PFT',
     settings,
+    stock: { warehouseId: 'in' },
     example: (n, now, merchantId) => ({ ...ofCustomer(n, now, merchantId), ...settled(n), hasSale: n % 2 === 0 }),
     exampleLine,
     figures,
