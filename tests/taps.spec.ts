@@ -30,6 +30,7 @@ test('the second half of a double tap presses nothing that the first has brought
   // nor does it ask anything once it takes taps
   await expect(page.locator('.shield.up')).toHaveCount(0)
   await button('审核单据').click({ force: true })
+  await expect(page.getByText('请先保存单据')).toBeVisible()
 
   // the popup opens again for who means it
   await page.locator('.line').nth(1).click()

@@ -51,6 +51,8 @@ export interface MenuEntry {
 export interface BarButton extends MenuEntry {
   main?: boolean
   off?: boolean
+  /** What whoever taps it while it is off is told. */
+  waits?: string
 }
 
 const marks: Record<string, readonly [text: string, colour: string]> = {
@@ -103,8 +105,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.batches?.has(line) ?? false
   }
   /**
-   * New goods cost what was agreed on in the documents that this one is made from, also in a later visit. Where these can't be
-   * read, they don't get today's price unasked.
+   * Opens a line's popup. What was ordered at 6.00 is received at 6.00, also in a later visit, when the saved lines don't tell it
+   * any more: the documents before are read once. Where they can't be, new goods get today's price only if the user agrees.
    */
   override async toControl(operation: LineOperation): Promise<void> {
     const { agreement } = this
@@ -304,8 +306,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const saved = this.state === '2'
     const [save, audit] = this.buttons
     const bar: BarButton[] = [this.leaveButton]
-    if (this.may(this.approves))
-      bar.push({ text: audit, main: saved, off: !this.approvable, run: () => this.saveOrder('AUDIT') })
+    if (this.may(this.approves)) {
+      const run = () => this.saveOrder('AUDIT')
+      bar.push({ text: audit, main: saved, off: !this.approvable, waits: '请先保存单据', run })
+    }
     return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 
