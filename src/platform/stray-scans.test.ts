@@ -20,7 +20,7 @@ test('a code that no field takes is told, and presses no button; what a person t
   watchStrayScans()
   const [button, field] = ['button', 'input'].map(name => document.body.appendChild(document.createElement(name)))
   expect(type(button!, '6901234', 8)).toBe(false)
-  expect(overlay.toast).toBe('未录入6901234')
+  expect(overlay.toast).toBe('未录入6901234，请先点击要录入的位置')
   toast('')
   expect(type(button!, '6901234', 400)).toBe(true)
   expect(type(button!, '', 8)).toBe(true)

@@ -29,7 +29,7 @@ export function watchStrayScans(): void {
     if (event.key !== 'Enter') return
     if (code.length >= SHORTEST_CODE) {
       event.preventDefault()
-      toastFailure(`未录入${code}`, 3000)
+      toastFailure(`未录入${code}，请先点击要录入的位置`, 3000)
     }
     code = ''
   }
