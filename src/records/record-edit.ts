@@ -116,7 +116,10 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     Object.assign(this, own, { show: true, loading: 'done' })
   }
 
-  /** What the user enters besides the form, by the names of the page's fields. */
+  /**
+   * What the user enters besides the form, by the names of the page's fields. Unsaved work lies on the device under these
+   * names: an update that renames one loses what was entered there.
+   */
   get own(): Record<string, unknown> {
     return {}
   }

@@ -59,8 +59,9 @@ export function exactPrice(line: GoodsLine, cost: Cost = PAID): Numeric {
 }
 
 /**
- * What a line costs: at the quantity and the price that it came with, what it came with; at others, quantity × price, which is
- * as exact as the line told. An amount of 0 beside a price hasn't been worked out yet. What came without a price costs its share.
+ * What a line costs. 480 that came at 7.7083 for 3,700.00 still cost 3,700.00, and 240 of them 1,850.00: a price that reads as it
+ * came stands for the exact one. An amount of 0 beside a price hasn't been worked out yet. What came without a price costs its
+ * share of the amount.
  */
 export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = PAID): number {
   const [count, price, amount] = cost

@@ -114,8 +114,8 @@ export class Batches {
     return { header: this.chosen(choice), ...(taken.some((line, at) => line !== lines[at]) && { lines: taken }) }
   }
   /**
-   * A line that has lost its batch: the price that it had brought becomes the one from before, or that of a new line where a
-   * load says nothing of that. A typed one stays.
+   * A line that has lost its batch. What that had cost was the line's price: now it is the one from before again, or, where a
+   * load doesn't tell that, what new goods cost. A price that was typed stays.
    */
   repriced(bare: GoodsLine, line: GoodsLine): GoodsLine {
     const lost = this.of(line, 'batchNo') && !this.of(bare, 'batchNo')

@@ -122,7 +122,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected get checksStock(): boolean {
     return isForeign(this.form.sellWay) || isMade(this.form.goodsType)
   }
-  /** Whether the type of the goods can still become another one. */
+  /** Whether the type of the goods can't become another one any more. */
   get keepsType(): boolean {
     return !this.isNew && ['CODE', 'MIXED', 'SPLIT', 'COMBINATION'].includes(this.oldGoods.goodsType ?? '')
   }
