@@ -88,9 +88,9 @@ export class DocumentListMixin extends Behaviour {
     await Promise.resolve()
     void this.list.reload()
     void findDrafts()
-    const { options, voucherType, optionUrl = 'voucher/vouchers/optionData' } = this.kind
+    const { options, voucherType, optionUrl = 'voucher/vouchers/optionData', optionsJudged = by200 } = this.kind
     if (!options) return
-    const content = contentOf(await settled(by200($http.get<object>(optionUrl, { voucherType }))))
+    const content = contentOf(await settled(optionsJudged($http.get<object>(optionUrl, { voucherType }))))
     const offered = content && this.optionsIn(content)
     if (offered)
       for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(offered[name] ?? []))

@@ -1,5 +1,5 @@
 import type { Component } from 'vue'
-import type { Parameters, ResponseEnvelope } from '@/common/http'
+import type { Judged, Parameters, ResponseEnvelope } from '@/common/http'
 import { amountFormat, countFormat } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import { type DocumentRow, keyOf } from '@/common/voucher'
@@ -139,6 +139,8 @@ export interface ListKind extends Family {
    */
   options?: Readonly<Record<string, Option[]>>
   optionUrl?: string
+  /** How that reply is judged: by its status, unless told otherwise. */
+  optionsJudged?: Judged
 
   /** A list that is asked for, or answers, in a way of its own. */
   fetchPage?: (page: number, size: number, query: Parameters) => Promise<PageReply<DocumentRow>>

@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import { $calculate } from '@/common/calculate'
 import type { DateValue } from '@/common/date-helper'
+import { byContent } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { presetRange, TODAY } from '@/common/time-preset'
 import type { DocumentRow } from '@/common/voucher'
@@ -74,6 +75,7 @@ const kind: ListKind = {
   states: [],
   options: { types },
   optionUrl: 'member/member/queryCardType',
+  optionsJudged: byContent,
   rows: [],
   card: MemberRow,
   counter: null,

@@ -88,7 +88,8 @@ export const applicationRow = (enabled: HeaderRow['enabled']): HeaderRow => ({
         chosen: chosen(form),
         none: '请选择单据',
         accept: async ([row]) =>
-          (row && isSame(row)) || (await ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { danger: true })),
+          (row && isSame(row)) ||
+          (await ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { danger: tableData.length > 0 })),
       })
     },
     async take([row], { selectId }) {

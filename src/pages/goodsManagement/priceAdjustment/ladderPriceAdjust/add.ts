@@ -47,7 +47,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return ladderType(this.form.ladderGroupType)
   }
   private get shownLevels(): Level[] {
-    return levelsOf(this.settingForm.goodsLadderLevel)
+    return levelsOf(this.settingForm.goodsLadderLevel || undefined)
   }
 
   protected override ownRows(): HeaderRow[] {
