@@ -264,6 +264,7 @@ test('a server task holds the document until its outcome is known, whatever beco
   expect(page.readonly).toBe(true)
   await page.selectGoods()
   await answer(AuditOrder)
+  expect(page.bar().map(({ off }) => off ?? false)).toEqual([false, false, false])
   await page.saveOrder('NOAUDIT')
   await shown(AuditOrder)
   await save

@@ -308,7 +308,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const bar: BarButton[] = [this.leaveButton]
     if (this.may(this.approves)) {
       const run = () => this.saveOrder('AUDIT')
-      bar.push({ text: audit, main: saved, off: !this.approvable, waits: '请先保存单据', run })
+      // while a task of the server saves it, a tap shows that again
+      const off = !this.approvable && !this.task
+      bar.push({ text: audit, main: saved, off, waits: '请先保存单据', run })
     }
     return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }

@@ -134,11 +134,10 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     const came = `验收:${countFormat(confirmUnitCount)}`
     return [came, priceFormat(confirmUnitPrice, kind), amountFormat(confirmAmount, kind)] as const
   }
-  override moreFigures({ count, purchaseUnit = '', price, amount }: GoodsLine) {
+  override moreFigures({ count, purchaseUnit, price, amount }: GoodsLine) {
     const kind = this.priceKind()
-    return [
-      [`采购:${countFormat(count)}${purchaseUnit}`, priceFormat(price, kind), amountFormat(amount, kind)],
-    ] as const
+    const bought = `采购:${countFormat(count)} ${purchaseUnit || ''}`
+    return [[bought, priceFormat(price, kind), amountFormat(amount, kind)]] as const
   }
   override lineTone(line: GoodsLine) {
     return isAccepted(line) ? '' : 'missing'
