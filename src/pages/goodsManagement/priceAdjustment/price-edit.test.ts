@@ -561,6 +561,22 @@ test('costs, and what a price earns, stay hidden from whom they are; the price i
   expect(await cost(true)).toEqual(['现进货价（  4.20）', '4.20', true])
 })
 
+test('collections have two levels where the office tells none', async () => {
+  for (const [goodsLadderLevel, levels] of [
+    ['0', 2],
+    [0, 2],
+    ['', 2],
+    [null, 2],
+    ['1', 1],
+  ] as const) {
+    const settings = { goodsLadderLevel }
+    await desk.order('on', { path: 'vouchers/create', reply: { content: { settings } }, merge: true })
+    const page = await openEditor<LadderPriceAdjust>('goodsManagement/priceAdjustment/ladderPriceAdjust')
+    await page.init()
+    expect([goodsLadderLevel, page.popupRows.length]).toEqual([goodsLadderLevel, 3 * levels])
+  }
+})
+
 test('collections: chosen ones are changed by level, their own goods one by one, and missing ones go', async () => {
   const page = await openEditor<LadderPriceAdjust>('goodsManagement/priceAdjustment/ladderPriceAdjust')
   await page.init()

@@ -101,7 +101,9 @@ export default class MemberCardList extends DocumentListMixin {
   }
 
   protected override optionsIn(content: object) {
-    return { types: (content as NamedRow[]).map(({ id, name }) => ({ key: id, text: name })) }
+    // what comes with a refusal need not be a list
+    const rows: readonly NamedRow[] = Array.isArray(content) ? content : []
+    return { types: rows.map(({ id, name }) => ({ key: id, text: name })) }
   }
 
   /** What was paid in, and what was given on top. */
