@@ -563,6 +563,9 @@ test('what was approved moves the stock, on its own desk alone', async () => {
   expect(await stock('1111')).toEqual(more(begun, 45))
   await approve('SL_QUICK_INVENTORY', here, pieces(12), boxes(1))
   expect(await stock('1111')).toEqual([36, 36])
+  // made after the model of a box, but no box of anything
+  await approve('SL_STORE_IN', here, { goodsItemId: '101042', count: 7 })
+  expect(await stock('1111')).toEqual([36, 36])
   await approve('SL_TRANSFER', { transferOutId: '1111', transferInId: '1112' }, pieces(40))
   expect([await stock('1111'), await stock('1112')]).toEqual([[0, 0], more(elsewhere, 40)])
 

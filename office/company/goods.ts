@@ -279,7 +279,6 @@ export function goodsOfHugeSupplier(): readonly Goods[] {
       spec,
       img: '',
       bigType: '0',
-      smallGoodsId: '',
       ratio: 1,
       state: goodsStates.normal,
       enableSelect: true,

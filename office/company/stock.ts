@@ -5,7 +5,7 @@ import type { Row } from '../protocol/http.ts'
 import { kept } from '../protocol/kept.ts'
 import { addDays, dayText } from '../protocol/time.ts'
 import { current, type Goods } from './catalogue.ts'
-import { allGoods, findGoods, findGoodsItem, goods } from './goods.ts'
+import { findGoods, findGoodsItem, goods } from './goods.ts'
 import { findWarehouse, organisations, type Warehouse } from './master.ts'
 
 /** A number from 0 to 1 that is always the same for the same words. */
@@ -22,35 +22,42 @@ export function firstStock(one: Goods, warehouseId: unknown): number {
   return Math.round(part * 400) + (one.hasFresh ? 0.5 : 0)
 }
 
-/** What documents have left of a goods in a warehouse, where they have moved any. */
-const moved = kept(() => new Map<string, number>())
-const placeOf = (one: Goods, warehouseId: unknown) => `${warehouseId}/${one.id}`
+/** What documents have moved since, one after the other, in the small units that a goods and its packages hold. */
+const moves = kept(() => new Map<string, number[]>())
+// the huge supplier's goods name a small one, but are no packages of it
+const placeOf = ({ id, smallGoodsId, ratio, bigType }: Goods, warehouseId: unknown) =>
+  `${warehouseId}/${ratio > 1 || bigType === '1' ? smallGoodsId : id}`
 
-/** Stock in small units. */
-export function stockCount(one: Goods, warehouseId: unknown): number {
-  const left = moved().get(placeOf(one, warehouseId))
-  if (left !== undefined) return left
+/** What there was before anything moved: nobody has bought any yet of what was made on this desk. */
+function stockBefore(one: Goods, warehouseId: unknown): number {
   if (!current().goods.isMade(one.id)) return firstStock(one, warehouseId)
-  // nobody has bought any yet of what was made on this desk
-  return one.smallGoodsId ? stockCount(findGoods(one.smallGoodsId)!, warehouseId) : 0
+  return one.smallGoodsId ? stockBefore(findGoods(one.smallGoodsId)!, warehouseId) : 0
 }
+
+/** Stock in small units, which never falls below 0. */
+export const stockCount = (one: Goods, warehouseId: unknown): number =>
+  (moves().get(placeOf(one, warehouseId)) ?? []).reduce(
+    (left, units) => Math.max(0, round(left + units, 4)),
+    stockBefore(one, warehouseId),
+  )
 
 /** Goods leave a warehouse, come in as they were sent or as they were accepted, or are all that was counted there. */
 export type Move = 'out' | 'in' | 'accepted' | 'counted'
 
-/** Moves a document's goods, and with them the packages that hold the same small units. Nothing falls below 0. */
 export function moveStock(lines: readonly Row[], warehouseId: unknown, move: Move): void {
-  // all that there was is gone before what was counted comes
-  if (move === 'counted') for (const line of lines) moveStock([{ ...line, count: Infinity }], warehouseId, 'out')
-  for (const { goodsItemId, count, confirmCount, giftCount } of lines) {
-    const one = findGoodsItem(goodsItemId)
-    if (!one) continue
-    const moving = number(move === 'accepted' ? confirmCount : count) + number(giftCount)
-    const units = moving * one.ratio * (move === 'out' ? -1 : 1)
-    const isSame = ({ id, smallGoodsId }: Goods) => [id, smallGoodsId].includes(one.smallGoodsId || one.id)
-    const same = [one, ...allGoods().filter(isSame)].map(each => [each, stockCount(each, warehouseId) + units] as const)
-    for (const [each, left] of same) moved().set(placeOf(each, warehouseId), Math.max(0, round(left, 4)))
+  const enter = (units: (line: Row, ratio: number) => number) => {
+    for (const line of lines) {
+      const one = findGoodsItem(line.goodsItemId)
+      if (!one) continue
+      const place = placeOf(one, warehouseId)
+      moves().set(place, [...(moves().get(place) ?? []), units(line, one.ratio)])
+    }
   }
+  // all that there was is gone before what was counted comes
+  if (move === 'counted') enter(() => -Infinity)
+  const sign = move === 'out' ? -1 : 1
+  const counted = move === 'accepted' ? 'confirmCount' : 'count'
+  enter((line, ratio) => sign * ratio * (number(line[counted]) + number(line.giftCount)))
 }
 
 /** What a small unit has cost: a little more from one organisation to the next. */
