@@ -574,6 +574,16 @@ test('what was approved moves the stock, on its own desk alone', async () => {
   expect([await stock('1111'), await stock('1011')]).toEqual([[0, 0], more(atCentre, -6)])
   await client.post(`voucher/vouchers/${id}/confirm`, { voucherType: 'SL_DELIVERY' })
   expect([await stock('1111'), await stock('1111', other)]).toEqual([[5, 5], begun])
+
+  // one batch was counted, the others are still there
+  const withBatches = await stock('1113')
+  await approve('SL_QUICK_INVENTORY', { warehouseId: '1113' }, { ...pieces(12), batchId: '1', batchStockCount: 12.5 })
+  expect(await stock('1113')).toEqual(more(withBatches, -0.5))
+
+  await approve('SL_QUICK_INVENTORY', { warehouseId: '1112' }, pieces(0.3))
+  const place = { warehouseId: '1112', goodsId: '1001' }
+  const { content } = (await client.get('base/warehouseStorageSpaces/getGoodsStorageSpaces', place)).content
+  expect(content.slice(0, 2).map((one: Json) => one.count)).toEqual([0.3, 0])
 })
 
 test('what lies in another store’s warehouse is told apart, and look-ups honour what they are asked for', async () => {

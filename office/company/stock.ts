@@ -53,8 +53,8 @@ export function moveStock(lines: readonly Row[], warehouseId: unknown, move: Mov
       moves().set(place, [...(moves().get(place) ?? []), units(line, one.ratio)])
     }
   }
-  // all that there was is gone before what was counted comes
-  if (move === 'counted') enter(() => -Infinity)
+  // what there was is gone before what was counted comes: all of it, or the batch that was counted
+  if (move === 'counted') enter(line => -(line.batchId ? number(line.batchStockCount) : Infinity))
   const sign = move === 'out' ? -1 : 1
   const counted = move === 'accepted' ? 'confirmCount' : 'count'
   enter((line, ratio) => sign * ratio * (number(line[counted]) + number(line.giftCount)))
@@ -109,6 +109,7 @@ export function locations(warehouseId: unknown, goodsId?: unknown): Row[] {
   const one = findGoods(goodsId)
   const home = one ? locationOf(one, warehouseId) : 0
   const stock = one ? stockCount(one, warehouseId) : 0
+  const atHome = Math.min(stock, Math.ceil(stock / 2))
   const place = (n: number) => {
     const holds = one && (n === home || n === home + 1)
     return {
@@ -124,7 +125,7 @@ export function locations(warehouseId: unknown, goodsId?: unknown): Row[] {
       goodsNo: holds ? one.no : '',
       goodsCode: holds ? one.code : '',
       goodsName: holds ? one.name : '',
-      count: !holds ? 0 : n === home ? Math.ceil(stock / 2) : round(stock - Math.ceil(stock / 2), 4),
+      count: !holds ? 0 : n === home ? atHome : round(stock - atHome, 4),
     }
   }
   const all = Array.from({ length: LOCATIONS }, (_, i) => place(i + 1))
