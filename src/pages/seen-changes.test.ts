@@ -73,6 +73,20 @@ test('the price of a goods within a collection is seen', async () => {
   expect(serverCopy.isSame(stored(6))).toBe(false)
 })
 
+test('pieces that a colleague moves from one line to the next are seen, wherever the two stand', async () => {
+  const { serverCopy } = await openEditor('stockManagament/inventoryOrder')
+  const places = Array.from({ length: 99 }, (_, at) => at)
+  const stored = (at: number, ...counts: number[]) => ({
+    voucher: {},
+    details: [...places, 99].map(place => ({ ...line, count: counts[place - at] ?? 3 })),
+  })
+  const unseen = places.filter(at => {
+    serverCopy.take(stored(at, 2, 11))
+    return serverCopy.isSame(stored(at, 12, 1))
+  })
+  expect(unseen).toEqual([])
+})
+
 test('of two readings only the later one counts, whichever is answered first', async () => {
   const answers: ((count?: number) => void)[] = []
   const saved = (count: number) => ({ voucher: {}, details: [{ ...line, count }] })

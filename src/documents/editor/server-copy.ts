@@ -41,6 +41,7 @@ export class ServerCopy {
   isSame(content: VoucherLoadReply): boolean {
     return !this.base || this.isLike(sumsOf(content, this.page))
   }
+
   /**
    * Whether it was the same at another time, by what was counted at both: unsaved work outlives an update of the app, which may
    * count other fields.
@@ -67,32 +68,35 @@ export const FIGURES: readonly (keyof GoodsLine)[] = [
   ...(['locationId', 'centreLocationId', 'inLocationId', 'outLocationId'] as const),
 ]
 
+/** A sum over what the records say in one field, and over which of them say it. */
+function sumOf(field: string, records: readonly object[]): number {
+  let sum = 0
+  const mix = (code: number) => {
+    // by a small factor, ten pieces that move from one line to the next could leave the sum as it was
+    sum = (Math.imul(sum, 0x9e3779b1) + code) | 0
+  }
+  records.forEach((record, at) => {
+    const text = valueKey(record[field as keyof typeof record])
+    if (!text) return
+    // below 0, where no character is
+    mix(~at)
+    for (let sign = 0; sign < text.length; sign++) mix(text.charCodeAt(sign))
+  })
+  return sum
+}
+
 /** What users can change of a document, by its value: the fields of its header, and those of its lines from first to last. */
 function sumsOf({ voucher, details }: VoucherLoadReply, { headerRows, lineFields }: Page): string {
-  const sums: Record<string, number> = {}
-  const add = (place: string, records: readonly object[], fields: readonly string[]) => {
-    for (const field of fields) {
-      let sum = 0
-      const mix = (code: number) => {
-        sum = (Math.imul(sum, 31) + code) | 0
-      }
-      records.forEach((record, at) => {
-        const text = valueKey(record[field as keyof typeof record])
-        if (!text) return
-        mix(at)
-        for (let sign = 0; sign < text.length; sign++) mix(text.charCodeAt(sign))
-      })
-      sums[place + field] = sum
-    }
-  }
+  const header = [flattenEnums(voucher ?? {})]
   // a row may show a part of its field only
   const fields = headerRows.flatMap(({ field, beside = [] }) => [field.split('.')[0]!, ...beside])
-  add('', [flattenEnums(voucher ?? {})], ['state', 'confirmState', ...fields])
   // a line may be a collection, whose goods have figures of their own
   const lines = (details ?? []).flatMap((line: object) => {
     const goods = 'details' in line && line.details
     return Array.isArray(goods) ? [line, ...goods] : [line]
   })
-  add('lines.', lines, ['id', 'goodsItemId', ...lineFields])
+  const sums: Record<string, number> = {}
+  for (const field of ['state', 'confirmState', ...fields]) sums[field] = sumOf(field, header)
+  for (const field of ['id', 'goodsItemId', ...lineFields]) sums[`lines.${field}`] = sumOf(field, lines)
   return JSON.stringify(sums)
 }
