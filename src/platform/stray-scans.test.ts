@@ -16,11 +16,14 @@ function type(into: Element, code: string, pause: number): boolean {
   return works
 }
 
+/** What is said of a code that arrived nowhere. */
+const stray = (code: string) => `未录入${code}，请先点击要录入的位置`
+
 test('a code that no field takes is told, and presses no button; what a person types does', () => {
   watchStrayScans()
   const [button, field] = ['button', 'input'].map(name => document.body.appendChild(document.createElement(name)))
   expect(type(button!, '6901234', 8)).toBe(false)
-  expect(overlay.toast).toBe('未录入6901234，请先点击要录入的位置')
+  expect(overlay.toast).toBe(stray('6901234'))
   toast('')
   expect(type(button!, '6901234', 400)).toBe(true)
   expect(type(button!, '', 8)).toBe(true)
@@ -50,12 +53,12 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
   for (const digit of '6.5') key(digit, 150)
   now += 400
   for (const digit of '6901100000003') key(digit, 8)
-  expect([price.value, read.at(-1), overlay.toast]).toEqual(['6.5', '6.5', '未录入6901100000003'])
+  expect([price.value, read.at(-1), overlay.toast]).toEqual(['6.5', '6.5', stray('6901100000003')])
   // a whole code at once, as through an input method
   for (const end of ['', '\r\n']) {
     toast('')
     key(`69011000${end}`, 400)
-    expect([price.value, overlay.toast]).toEqual(['6.5', '未录入69011000'])
+    expect([price.value, overlay.toast]).toEqual(['6.5', stray('69011000')])
   }
   now += 400
   for (const digit of '12.33333333') key(digit, 100)

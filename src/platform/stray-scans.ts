@@ -13,6 +13,9 @@ export const takesText = (element: EventTarget | null): boolean =>
 /** Whoever has a use for keys of his own, such as a popup with a keypad, says here whether he takes one. */
 export const claims = { key: (_event: KeyboardEvent): boolean => false }
 
+/** Without the second half it would read as if the goods weren't known. */
+const tellStray = (code: string) => toastFailure(`未录入${code}，请先点击要录入的位置`, 3000)
+
 /**
  * A hand-held scanner types like a keyboard. A code that comes while no field takes it would be lost without a word, and
  * its Enter would press the button that was tapped last.
@@ -29,7 +32,7 @@ export function watchStrayScans(): void {
     if (event.key !== 'Enter') return
     if (code.length >= SHORTEST_CODE) {
       event.preventDefault()
-      toastFailure(`未录入${code}，请先点击要录入的位置`, 3000)
+      tellStray(code)
     }
     code = ''
   }
@@ -79,7 +82,7 @@ function keepNumbers(): void {
     if (run.code.length < SHORTEST_BARCODE || /\D/.test(run.code)) return
     target.value = run.held
     target.select()
-    toastFailure(`未录入${run.code}`, 3000)
+    tellStray(run.code)
   }
   addEventListener('beforeinput', comes, true)
   addEventListener('input', came, true)
