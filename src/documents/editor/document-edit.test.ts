@@ -264,7 +264,8 @@ test('a server task holds the document until its outcome is known, whatever beco
   expect(page.readonly).toBe(true)
   await page.selectGoods()
   await answer(AuditOrder)
-  expect(page.bar().map(({ off }) => off ?? false)).toEqual([false, false, false])
+  page.bar()[1]!.waits!()
+  await answer(AuditOrder)
   await page.saveOrder('NOAUDIT')
   await shown(AuditOrder)
   await save

@@ -51,8 +51,8 @@ export interface MenuEntry {
 export interface BarButton extends MenuEntry {
   main?: boolean
   off?: boolean
-  /** What whoever taps it while it is off is told. */
-  waits?: string
+  /** Tells whoever taps it while it is off what it waits for. */
+  waits?: () => void
 }
 
 const marks: Record<string, readonly [text: string, colour: string]> = {
@@ -307,10 +307,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const [save, audit] = this.buttons
     const bar: BarButton[] = [this.leaveButton]
     if (this.may(this.approves)) {
-      const run = () => this.saveOrder('AUDIT')
-      // while a task of the server saves it, a tap shows that again
-      const off = !this.approvable && !this.task
-      bar.push({ text: audit, main: saved, off, waits: '请先保存单据', run })
+      const waits = () => (this.task ? this.task.show() : toast('请先保存单据'))
+      bar.push({ text: audit, main: saved, off: !this.approvable, waits, run: () => this.saveOrder('AUDIT') })
     }
     return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
