@@ -69,7 +69,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     return { ...super.compared, tableData }
   }
   get levels(): Level[] {
-    return levelsOf(this.settingForm.goodsLadderLevel ?? 0)
+    return levelsOf(this.settingForm.goodsLadderLevel)
   }
   get usedLevels(): Level[] {
     return this.levels.filter(level => this.form[`hasLadder${level}`])

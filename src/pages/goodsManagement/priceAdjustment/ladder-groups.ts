@@ -30,8 +30,8 @@ export const ladderType = (key: unknown): LadderType =>
   ladderTypes.find(({ value }) => value === key) ?? (ladderTypes[3] as LadderType)
 
 export type Level = 1 | 2 | 3
-/** The levels that the office works with: two where it doesn't say. */
-export const levelsOf = (count: unknown): Level[] => ([1, 2, 3] as const).slice(0, toNumber(count ?? 2))
+/** The first levels, as many as the office works with. */
+export const levelsOf = (count: unknown): Level[] => ([1, 2, 3] as const).slice(0, toNumber(count))
 
 /** A goods' own price and rate at a level: "3.50 11.00%". */
 export const ownWorth = (line: GoodsLine, level: Level): string =>

@@ -1,5 +1,5 @@
 import { idKey, sameId } from '@/common/ids'
-import { whole } from '@/common/number-format'
+import { toNumber, whole } from '@/common/number-format'
 import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
@@ -46,8 +46,9 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   private get type() {
     return ladderType(this.form.ladderGroupType)
   }
+  /** Two where the office doesn't say. */
   private get shownLevels(): Level[] {
-    return levelsOf(this.settingForm.goodsLadderLevel || undefined)
+    return levelsOf(toNumber(this.settingForm.goodsLadderLevel) || 2)
   }
 
   protected override ownRows(): HeaderRow[] {
