@@ -282,12 +282,17 @@ export abstract class VoucherProtocol extends Edit {
     return now
   }
 
+  /** When the last look ended, if there was one. Unlike `performance.now()`, this clock goes on while the phone sleeps. */
+  private lookedAt = Number.POSITIVE_INFINITY
   /** Looks a stored document up before anything is asked or sent: nobody writes over, or approves, what he hasn't seen. */
   protected async lookFirst(): Promise<boolean> {
     if (!this.selectId) return true
     const now = await this.lookAgain()
-    if (!now || this.serverCopy.isSame(now)) return now !== undefined
-    if (this.unsaved) return this.goesOn(now)
+    const isSame = !now || this.serverCopy.isSame(now)
+    this.lookedAt = Date.now()
+    if (isSame) return now !== undefined
+    // while the question stood open, others went on
+    if (this.unsaved) return (await this.goesOn(now)) && this.lookFirst()
     await this.showNow()
     return false
   }
@@ -340,6 +345,9 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Sends the document one step further. */
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
+    // a question may have stood open for minutes; a refusal goes all the same, so that its typed reason isn't lost
+    const isOld = Date.now() - this.lookedAt > 2000 && decision?.state !== 2
+    if (isOld && !(await this.lookFirst())) return false
     const reply = await this.sent(this.sending[action], () => this.post(action, body, decision))
     if (this.left) return false
     if (action === 'AUDIT' && decision?.state !== 2 && !isRefused(reply)) this.hasApproved = true
