@@ -12,11 +12,11 @@ import {
 import { valueKey } from '@/common/values'
 import { askToGoOn, Edit } from '@/forms/edit'
 import { type FormRow, isHeld, lacking, rowFor } from '@/forms/form-row'
+import { CHANGED, isOvertaken, type Said, saidBy } from '@/forms/said'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { isSet } from '@/rules/amounts'
-import { CHANGED, isOvertaken, type Said, saidBy } from './said'
 
 /** What the server sends for a record's form: the record, or the defaults of a new one. */
 export interface RecordReply<Form> {
@@ -44,6 +44,14 @@ export interface FormTab<Page> {
 
 /** Why a record can't be saved, and the field to mend, or the view that it is mended in. */
 export type Refusal = readonly [message: string, field?: string]
+
+/** What others have made since of what the user has judged. */
+export interface Since {
+  /** Whether he is asked about it. */
+  asks?: boolean
+  /** Takes it over; what he has changed himself stays. */
+  take?: () => void
+}
 
 /**
  * A record of master data in its form: loaded, changed field by field, checked, sent as a whole, and left. Whatever the
@@ -237,48 +245,58 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   protected readonly sendingText: string = '加载中...'
 
   /** Which of these users fill in, as the form stands. The others may change by themselves, or by documents. */
-  private filledIn(fields: readonly string[]): string[] {
+  protected filledIn(fields: readonly string[]): string[] {
     const open = this.rows.filter(({ enabled }) => enabled?.(this as never) ?? true)
     const besides = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.own))
     // a row may show a part of its field only
     const rows = [...open.map(({ field }) => field.split('.')[0]!), ...besides].map(field => ({ field }))
     return fields.filter(field => rowFor(rows, field))
   }
-  /**
-   * Looks a stored record up before it is sent: nobody writes over what he hasn't seen. What goes out is the record as it is by
-   * now, with what this user has changed laid over it.
-   */
-  private async lookFirst(): Promise<boolean> {
-    if (this.isNew) return true
+  /** Looks at what is on the server of what this form began with; nothing comes once the user has been told why not. */
+  protected async look(): Promise<Since | undefined> {
+    if (this.isNew) return {}
     // a form that stands on this one takes the record as it is now: what a form makes of a record is then no difference
     const other = Object.create(toRaw(this)) as this
     const reply = await reading('加载中', () => other.load())
     const content = contentOf(reply)
-    if (this.left) return false
     if (!content?.formData) {
-      tellFailure(reply, '保存失败', 3000)
-      return false
+      if (!this.left) tellFailure(reply, '保存失败', 3000)
+      return undefined
     }
     other.take(content)
     const now = other.said
     const fields = Object.keys({ ...this.said, ...now })
     const known = [...this.known, this.said]
-    if (!isOvertaken(fields, now, known)) return true
-    if (isOvertaken(this.filledIn(fields), now, known) && !(await askToGoOn(CHANGED))) {
+    if (!isOvertaken(fields, now, known)) return {}
+    const take = () => {
+      const { form, own } = this.changed
+      this.take(content)
+      Object.assign(this.form, form)
+      Object.assign(this, own)
+      this.known = [now]
+    }
+    return { asks: isOvertaken(this.filledIn(fields), now, known), take }
+  }
+  /**
+   * Nobody writes over what he hasn't seen. What goes out is the record as it is by now, with what this user has changed laid
+   * over it.
+   */
+  private async lookFirst(): Promise<boolean> {
+    const since = await this.look()
+    if (!since || this.left) return false
+    const { asks = false, take } = since
+    if (asks && !(await askToGoOn(CHANGED))) {
       this.putAside()
       return false
     }
-    const { form, own } = this.changed
-    this.take(content)
-    Object.assign(this.form, form)
-    Object.assign(this, own)
-    this.known = [now]
-    return true
+    take?.()
+    // while the question stood open, others went on
+    return !asks || this.lookFirst()
   }
 
   /** Sends the record. What was entered stays on the screen until the server has taken it. */
   protected async confirmSave(): Promise<void> {
-    if (!(await this.mayGoAgain()) || !(await this.lookFirst())) return
+    if (!(await this.lookFirst()) || !(await this.mayGoAgain())) return
     const reply = await this.sent(this.sendingText, () => this.send(this.body()))
     const done = isDone(reply)
     // without an answer the server may have taken it all the same

@@ -4,7 +4,8 @@ import { draftsOf, findDrafts } from '@/forms/drafts'
 import { textRow } from '@/forms/form-row'
 import { back, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
-import { openScreen, say, useDesk } from '@/testing/desk'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
+import { openScreen, say, shown, useDesk } from '@/testing/desk'
 import { useKeptTexts } from '@/testing/kept-texts'
 import { RecordEdit, type RecordReply } from './record-edit'
 import { keepRecord } from './record-keeper'
@@ -130,7 +131,7 @@ test.each<[what: string, now: Goods, asks: boolean]>([
   // put back to what they were, these are no changes of his
   for (const price of ['6', begun.price]) page.set({ price })
   for (const hasGift of [true, false]) page.set({ hasGift })
-  await isNow({ ...begun, ...now }, 2)
+  await isNow({ ...begun, ...now }, asks ? 3 : 2)
   await desk.order('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
   const saving = page.saveGoods()
   if (asks) expect(await say(true)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
@@ -142,6 +143,19 @@ test.each<[what: string, now: Goods, asks: boolean]>([
   // he has agreed to that
   await page.saveGoods()
   expect(await saved()).toHaveLength(2)
+})
+
+test('what changes while the question stands open isn’t taken back', async () => {
+  await isNow(begun)
+  const page = await open('1001')
+  page.set({ goodsSpec: '120g' })
+  await isNow({ ...begun, name: '苏打饼' })
+  const saving = page.saveGoods()
+  const question = await shown(QuestionDialog)
+  await isNow({ ...begun, name: '苏打饼', stock: 2 })
+  question.end(true)
+  await saving
+  expect((await saved()).at(-1)!.body).toMatchObject({ name: '苏打饼', goodsSpec: '120g', stock: 2 })
 })
 
 test('who doesn’t write over a colleague’s change finds his work in the list, and lays it over the record as it is', async () => {

@@ -1,9 +1,9 @@
 import { tellKept } from '@/forms/edit'
 import { withoutSecrets } from '@/forms/form-row'
+import { CHANGED, isOvertaken, type Said } from '@/forms/said'
 import { WorkKeeper } from '@/forms/work-keeper'
 import type { Screen } from '@/platform/navigation'
 import type { RecordEdit } from './record-edit'
-import { CHANGED, isOvertaken, type Said } from './said'
 
 type Fields = Record<string, unknown>
 

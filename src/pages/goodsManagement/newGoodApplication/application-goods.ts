@@ -6,14 +6,14 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import type { RecordReply, Refusal } from '@/records/record-edit'
+import type { RecordReply, Refusal, Since } from '@/records/record-edit'
 import { checkDigit, checkEAN13 } from '@/rules/barcodes'
 import { plainZeros } from '@/rules/goods-prices'
 import { barcodeField } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
 import type { GoodsRecord } from '../lsGoods/goods-record'
 import { uploadPicture } from '../upload-picture'
-import { type Application, isDecided, loadApplication } from './applications'
+import { type Application, askedFor, isDecided, loadApplication } from './applications'
 import { askedSuppliers, textOf } from './suppliers'
 
 const MOST_BYTES = 500 * 1024 + 511
@@ -21,6 +21,8 @@ const MOST_BYTES = 500 * 1024 + 511
 /** The form of a goods that an application asks for: it begins with what the application says, and decides on it. */
 export class ApplicationGoods extends GoodsEdit {
   private readonly application: Application
+  /** What it asked for when the user saw it last. */
+  private seen = ''
   override readonly keptAt: string
   override readonly handed: string | undefined
   override readonly staysDry = ['COMBINATION', 'MIXED', 'CODE', 'SPLIT']
@@ -45,6 +47,7 @@ export class ApplicationGoods extends GoodsEdit {
       const supplier = isHis ? { supplierId, supplierName, supplierType } : { supplierId: now.supplierId }
       Object.assign(application, now, { id }, supplier)
     }
+    this.seen = askedFor(now ?? application)
     return bySuccess(super.load())
   }
 
@@ -138,16 +141,23 @@ export class ApplicationGoods extends GoodsEdit {
 
   // ---- saving ----
 
-  /** Somebody else may have decided on the application meanwhile, or a save that had no answer. */
-  protected override async agrees(): Promise<boolean> {
-    const now = (await super.agrees()) ? await loadApplication(this.application) : undefined
-    if (!now) return false
+  /** Somebody else may have changed the application meanwhile, or decided on it, as may a save that had no answer. */
+  protected override async look(): Promise<Since | undefined> {
+    const now = await loadApplication(this.application)
+    if (!now) return undefined
     const decided = isDecided(now)
     // its goods exists: there is nothing left to keep
     if (decided && keyOf(now.checkState) === 'SUCCESS') this.unsaved = false
+    if (decided) return undefined
+    // who may not open it knows only how it was listed
+    if (now === this.application) return {}
     // it alone says whether a save without an answer has arrived
-    if (now !== this.application) this.unconfirmed = false
-    return !decided
+    this.unconfirmed = false
+    const asked = askedFor(now)
+    const take = () => {
+      this.seen = asked
+    }
+    return { asks: asked !== this.seen, take }
   }
   protected override body(): Parameters {
     return { ...super.body(), ...(this.codes.length === 0 && { code: '' }) }

@@ -257,6 +257,24 @@ test('who goes on with unsaved work on an application has before him what it say
   expect(again.form).toMatchObject({ applyGoodsId: '6001', price: 99 })
 })
 
+test('what an application asks for by now is not left out unasked', async () => {
+  await (await list()).press('处理', '海苔肉松卷')
+  await goodsForm()
+  const { path, query } = screens.at(-1)!
+  const address = 'goods/applyGoods/6001/update'
+  const { content } = await $http.get<{ formData: Application }>(address)
+  const asked = { ...content!.formData, goodsType: 'NORMAL', supplierType: 'NORMAL', code: '6958200000013' }
+  await $http.putJSON(address, asked)
+  for (const sure of [false, true]) {
+    const page = new ApplicationGoods(openScreen(path, query))
+    await page.getData()
+    const [, question] = await Promise.all([page.saveGoods(), say(sure)])
+    expect(question).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
+    const made = (await desk.requests('goods/create')).filter(({ method }) => method === 'POST')
+    expect(made.length).toBe(sure ? 1 : 0)
+  }
+})
+
 test('who may handle an application but not open it makes its goods from the row; a new one needs nothing to begin from', async () => {
   const refusal = { status: 4030, message: '您没有权限查看新品申请' }
   await desk.order('on', { path: 'applyGoods/6001/update', reply: refusal, times: 3 })

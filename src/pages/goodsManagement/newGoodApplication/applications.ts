@@ -1,5 +1,6 @@
 import { $http, contentOf, isRefused, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
+import { valueKey } from '@/common/values'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import type { ListState } from '@/documents/list/list-kind'
 import { toast, toastFailure } from '@/platform/overlay'
@@ -52,6 +53,13 @@ export async function loadApplication(listed: Application): Promise<Application 
   const application = contentOf(reply)?.formData
   if (reply && !application) toastFailure('加载失败')
   return application
+}
+
+/** What an application asks for, as a text to compare. The supplier that it names may have been made since. */
+export const askedFor = ({ askedSupplier, supplierName, goodsType, ...application }: Application): string => {
+  const { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
+  const goods = [code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price]
+  return valueKey([...goods, keyOf(goodsType), askedSupplier ?? supplierName])
 }
 
 /** Whether there is nothing left to decide on, which the user is told. */

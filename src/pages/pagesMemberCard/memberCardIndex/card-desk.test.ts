@@ -7,6 +7,7 @@ import { pressBack } from '@/platform/back-key'
 import { dialogs } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
 import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectMerchant } from '@/select-model'
 import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
@@ -133,6 +134,19 @@ describe('what is sent', () => {
     expect(desk.member).toMatchObject({ memberName: '王丽花', phone: '13900000009', gender: 'WOMAN' })
   })
 
+  test('what a colleague changes while the question stands open is asked about, too', async () => {
+    const desk = await find()
+    const { press } = await begin(desk, '修改资料', { name: '王丽花' })
+    const member = { memberId: '9001', name: '王丽华', phone: '13900000009', birthday: '1952-03-08', gender: 'WOMAN' }
+    await $http.postJSON('member/member/updateMember', member)
+    const pressed = press()
+    const question = await shown(QuestionDialog)
+    await $http.postJSON('member/member/updateMember', { ...member, phone: '13700000007' })
+    question.end(true)
+    expect(await Promise.all([say(true), pressed])).toEqual([expect.stringContaining('有变动'), true])
+    expect((await sent('updateMember')).at(-1)?.body).toMatchObject({ phone: '13700000007', name: '王丽花' })
+  })
+
   test('a card is given back with what lies on it by now', async () => {
     const desk = await find()
     const { id: cardId, cardTypeId } = desk.member!
@@ -150,6 +164,23 @@ describe('what is sent', () => {
     await office.order('on', { path: 'fetchCardById', refuse: true })
     expect([await press(), await sent('checkout')]).toEqual([false, []])
     expect([await press(), (await sent('checkout')).length]).toEqual([true, 1])
+  })
+
+  test.each([
+    ['退卡', 'checkout', { password: '123456', amount: '140' }],
+    ['充减储值', 'recharge', { amount: '500', ...cash }],
+  ])('%s is not sent again once a colleague has recharged the card while the question stood open', async (...one) => {
+    const [entry, path, fields] = one
+    const desk = await find()
+    const { id: cardId, cardTypeId } = desk.member!
+    const { press } = await begin(desk, entry, fields)
+    await office.order('on', { path, refuse: true })
+    expect(await press()).toBe(false)
+    const pressed = press()
+    const question = await shown(QuestionDialog)
+    await $http.post('member/member/recharge', { cardId, cardTypeId, amount: 500, payNo: '101' })
+    question.end(true)
+    expect([await pressed, overlay.toast]).toEqual([false, expect.stringContaining('有变动，储值余额：640.00')])
   })
 
   test('gifts are changed for a reason', async () => {

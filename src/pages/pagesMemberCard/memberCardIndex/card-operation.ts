@@ -3,10 +3,10 @@ import { sameId } from '@/common/ids'
 import type { Numeric } from '@/common/number-format'
 import { askToGoOn, Edit } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
+import { CHANGED, isOvertaken, saidBy } from '@/forms/said'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { CHANGED, isOvertaken, saidBy } from '@/records/said'
 import { fetchPayTypes, lookUp, type MemberCard, type PayType } from '../member-card'
 import { markAnswered, markUnanswered, unansweredSince } from '../unanswered'
 
@@ -154,8 +154,10 @@ export class CardOperation extends Edit {
     const { books, replaces, fields } = this.operation
     if (!books) return !replaces || !fields || this.keepsOthers(fields)
     this.since = await unansweredSince(this.key)
-    const goes = this.since ? await this.goesAgain(books) : !replaces || (await this.hasSeen(books))
-    return goes && markUnanswered(this.key, this.since)
+    if (this.since && !(await this.goesAgain(books))) return false
+    // also that question may have stood open for minutes
+    const isOld = replaces || this.since !== ''
+    return (!isOld || (await this.hasSeen(books))) && markUnanswered(this.key, this.since)
   }
   /** Whether what it ends is still what the user saw as he entered his figures. Otherwise he is told, and enters them anew. */
   private async hasSeen(books: NonNullable<Operation['books']>): Promise<boolean> {
@@ -177,7 +179,9 @@ export class CardOperation extends Edit {
     const own = saidBy(this.form)
     this.set(Object.fromEntries(Object.entries(now).filter(([field]) => own[field] === seen[field])))
     // what it says by now may also be his own, sent before and never answered
-    return !isOvertaken(Object.keys(now), saidBy(now), [seen, own]) || askToGoOn(CHANGED)
+    if (!isOvertaken(Object.keys(now), saidBy(now), [seen, own])) return true
+    // the question may have stood open for minutes
+    return (await askToGoOn(CHANGED)) && this.keepsOthers(fields)
   }
   private async goesAgain(books: NonNullable<Operation['books']>): Promise<boolean> {
     // who doesn't see what is on the card can't tell

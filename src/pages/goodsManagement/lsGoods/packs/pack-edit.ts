@@ -12,10 +12,11 @@ import { sameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
+import { isOvertaken, saidBy } from '@/forms/said'
 import { ask, open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
-import type { FormTab, RecordReply, Refusal } from '@/records/record-edit'
+import type { FormTab, RecordReply, Refusal, Since } from '@/records/record-edit'
 import type { Follows, PriceField } from '@/rules/goods-prices'
 import { SelectGoods } from '@/select-model'
 import { BarcodeEdit } from '../barcode-edit'
@@ -134,6 +135,9 @@ interface BindReply {
   mapList?: { voucherNo?: string; voucherType?: Enumerated; msg?: string }[]
 }
 
+/** A goods that is to become a package, as its form holds it. */
+type BoundGoods = BigPackGoods & { codeList: readonly string[] }
+
 /** A big package: a goods of its own, or one that was there before. */
 export class PackageEdit extends PackEdit {
   readonly ratioLabel = '包含数量'
@@ -214,21 +218,50 @@ export class PackageEdit extends PackEdit {
     return false
   }
 
-  /** The goods comes with all that its record says: the picker's rows know only what a document needs. */
-  private async confirmBind(id: string): Promise<void> {
+  /** What the record of the bound goods said last: where the form says something else, that was entered here. */
+  bound: BoundGoods | undefined
+  override get own(): Record<string, unknown> {
+    return { ...super.own, bound: this.bound }
+  }
+
+  /** Reads all that a goods' record says: the picker's rows know only what a document needs. */
+  private async readGoods(id: string): Promise<BoundGoods | undefined> {
     const reply = await reading('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.recordAt(id)))
     const record = contentOf(reply)?.formData
     if (!record) {
       tellFailure(reply, '加载失败')
-      return
+      return undefined
     }
     const { bigCodes = [], ...goods } = readPack(flattenEnums(record) as Record<string, unknown>)
+    return { ...goods, codeList: bigCodes.map(({ code }) => code) }
+  }
+
+  private async confirmBind(id: string): Promise<void> {
+    const bound = await this.readGoods(id)
+    if (!bound) return
+    const { codeList, ...goods } = bound
     const { ratio, hasSale, ladderPriceContent } = this.form
     // nothing of the package that was begun goes over to the goods
     this.form = { hasSale, ladderPriceContent } as typeof this.form
-    this.codeList = bigCodes.map(({ code }) => code)
+    Object.assign(this, { bound, codeList })
     const known = { ratio: toNumber(goods.ratio) > 1 ? goods.ratio : ratio, hasSale: goods.hasSale ?? hasSale }
     this.set({ ...goods, ...known, isBind: true })
+  }
+
+  /** What others have changed of the bound goods stays, but where this user has changed the same. */
+  protected override async look(): Promise<Since | undefined> {
+    const { bound, said } = this
+    if (!bound) return super.look()
+    const now = await this.readGoods(bound.id)
+    if (!now) return undefined
+    const before = saidBy(bound)
+    const take = () => {
+      const others = Object.entries(now).filter(([field]) => said[field] === before[field])
+      const { codeList = this.codeList, ...form } = Object.fromEntries(others) as Partial<BoundGoods>
+      Object.assign(this.form, form)
+      Object.assign(this, { bound: now, codeList })
+    }
+    return { asks: isOvertaken(this.filledIn(Object.keys(now)), saidBy(now), [before, said]), take }
   }
 
   // ---- saving ----

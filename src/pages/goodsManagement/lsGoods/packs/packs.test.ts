@@ -7,6 +7,7 @@ import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectGoods } from '@/select-model'
 import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import { GoodsEdit } from '../goods-edit'
 import AlertBigError from './AlertBigError.vue'
 import AlertBigMsg from './AlertBigMsg.vue'
 import { LevelEdit, PackageEdit, type PackEdit } from './pack-edit'
@@ -208,6 +209,28 @@ test('a goods that was there before becomes a package with its own barcodes and 
   await answer(AlertBigMsg, true)
   await saving
   expect(await stored()).toMatchObject([{ id: free!.id, code: free!.code, ratio: 6, price: free!.price }])
+})
+
+test('what others change of a goods while it is being bound stays', async () => {
+  const page = await open(PackageEdit)
+  const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
+  await Promise.all([page.bindGoods(), answer(SelectGoods, free)])
+  await type(page, 'ratio', '6')
+  const goods = new GoodsEdit(openScreen(`${folder}/add`, { id: free.id! }))
+  await goods.getData()
+  goods.setCode(0, '6958200000013')
+  goods.set({ price: 77, name: '收纳盒' })
+  await goods.saveGoods()
+  // both have given it another name
+  const name = '收纳箱六只装'
+  await type(page, 'name', name)
+  for (const sure of [false, true]) {
+    const saving = page.saveGoods()
+    await answer(AlertBigMsg, true)
+    expect(await say(sure)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
+    await saving
+  }
+  expect(await stored()).toMatchObject([{ id: free.id, name, ratio: 6, price: 77, code: '6958200000013' }])
 })
 
 test('a price level begins with the small goods’ prices; a stored one keeps its own', async () => {
