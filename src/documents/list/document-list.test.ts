@@ -1,17 +1,19 @@
 import { expect, test, vi } from 'vitest'
 import { DateHelper, today } from '@/common/date-helper'
 import { $http } from '@/common/http'
-import type { DocumentRow } from '@/common/voucher'
+import type { DocumentRow, VoucherLoadReply } from '@/common/voucher'
 import { currentOwner, listDraft } from '@/forms/drafts'
+import { flattenEnums } from '@/forms/reply-fields'
 import { acceptance } from '@/lists/card-rows'
 import { PagedList } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { currentScreen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { type Option, SelectCustomer } from '@/select-model'
 import { documentNo, optionField } from '@/select-model/search-fields'
-import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
 import { useKeptTexts } from '@/testing/kept-texts'
 import * as parts from '../../../office/parts.ts'
 import { DocumentListMixin, kindOf, type List } from './document-list'
@@ -176,10 +178,20 @@ test('a refused or lost page says so, keeps what was there and can be asked for 
   expect((await asked()).map(({ query }) => query['page.pn'])).toEqual(['1', '2', '2', '2'])
   expect(new Set(numbers(page)).size).toBe(page.list.rows.length)
 
-  // nor does a look at the same again that fails cover up what has just been done, or bring back what is gone
+  // what can't be looked at once more isn't deleted
   const doomed = page.list.rows.find(row => page.badges(row)[0]?.value === 'NOAUDIT')!
   const others = numbers(page).filter(no => no !== doomed.no)
-  await desk.order('on', { method: 'GET', path: 'voucher/vouchers', refuse: true })
+  const refuse = () => desk.order('on', { method: 'GET', path: 'voucher/vouchers', refuse: true, times: 2 })
+  await refuse()
+  await Promise.all([page.handleDelete(doomed), say(true)])
+  expect([page.list.rows.length, overlay.toast]).toEqual([others.length + 1, '请求失败'])
+
+  // a look at the same again that fails neither covers up what has just been done nor brings back what is gone
+  const remove = $http.delete
+  vi.spyOn($http, 'delete').mockImplementationOnce(async (...request) => {
+    await refuse()
+    return remove(...request)
+  })
   await Promise.all([page.handleDelete(doomed), say(true)])
   expect(page.list).toMatchObject({ status: 'failed', failure: '请求失败' })
   expect([numbers(page), overlay.toast]).toEqual([others, '删除成功'])
@@ -253,6 +265,23 @@ test("a delete whose reply is lost, or that comes after a colleague's, shows wha
   await $http.delete(`voucher/vouchers/${gone!.id}`, { voucherType: page.kind.voucherType })
   await Promise.all([page.handleDelete(gone!), say(true)])
   expect([overlay.toast, numbers(page).includes(gone!.no)]).toEqual(['单据不存在或已被删除', false])
+})
+
+test('a document that a colleague goes on with while the question stands open is not deleted unseen', async () => {
+  const page = await openList()
+  const row = page.list.rows.find(row => page.buttons(row).some(button => button.text === '删除'))!
+  const deleting = page.handleDelete(row)
+  const question = await shown(QuestionDialog)
+  const { voucherType } = page.kind
+  const { content } = await $http.get<VoucherLoadReply>(`voucher/vouchers/${row.id}/update`, { voucherType })
+  const details = content!.details!.map(line => ({ ...line, count: 900 }))
+  await $http.postJSON('voucher/vouchers/create', { voucher: flattenEnums(content!.voucher!), details, voucherType })
+  question.end(true)
+  await deleting
+  expect([overlay.toast, numbers(page).includes(row.no)]).toEqual(['内容在上次保存后有变动', true])
+  // by now he has seen it
+  await Promise.all([page.handleDelete(page.list.rows.find(({ id }) => id === row.id)!), say(true)])
+  expect([overlay.toast, numbers(page).includes(row.no)]).toEqual(['删除成功', false])
 })
 
 test('buttons follow the rights and the state; a row without a number was never audited', async () => {

@@ -14,8 +14,10 @@ import { idKey, sameId } from '@/common/ids'
 import { HIDDEN, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
+import { valueKey } from '@/common/values'
 import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
 import { type Draft, draftsOf, dropDraft, findDrafts, isOf } from '@/forms/drafts'
+import { CHANGED } from '@/forms/said'
 import type { Tone } from '@/lists/card-rows'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
@@ -43,6 +45,8 @@ interface Change {
   request: () => Promise<ResponseEnvelope>
   /** It takes away what doesn't come back. */
   danger?: boolean
+  /** What the user has judged by what the list says of it: that is looked at again once he has agreed. */
+  judged?: DocumentRow
   /** Says that it is done, where the server's message doesn't. */
   done?: (reply: ResponseEnvelope) => void
   /** What is said of a refusal without a reason. */
@@ -234,6 +238,7 @@ export class DocumentListMixin extends Behaviour {
     const { asksDelete = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, remove } = this.kind
     await this.confirmAndSend(asksDelete, {
       danger: true,
+      judged: row,
       request: () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
       done: ({ message }) => {
         // also where the list can't be read again
@@ -246,7 +251,18 @@ export class DocumentListMixin extends Behaviour {
 
   /** Asks the user, has the server change something, and says what became of it; true once it is done. */
   async confirmAndSend(question: string, change: Change): Promise<boolean> {
-    return (await ask(question, { danger: change.danger })) && this.change(change)
+    const { danger, judged } = change
+    return (await ask(question, { danger })) && (!judged || (await this.isAsSeen(judged))) && this.change(change)
+  }
+  /** A colleague may have gone on with it since the list was read. What has gone from the list is left to the server. */
+  private async isAsSeen(row: DocumentRow): Promise<boolean> {
+    const { list } = this
+    await list.reload(true)
+    const now = list.rows.find(({ id }) => sameId(id, row.id))
+    const isSame = !now || valueKey(now) === valueKey(row)
+    if (list.status === 'failed') toastFailure(list.failure, 3000)
+    else if (!isSame) toastFailure(CHANGED, 3000)
+    return isSame && list.status !== 'failed'
   }
 
   /** Has the server change something, and says what became of it; true once it is done. */

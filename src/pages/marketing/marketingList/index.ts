@@ -41,10 +41,11 @@ const turns = (text: string, shown: RowButton['shown'], address: string, danger 
   code: '',
   shown,
   danger,
-  run: (page, { id }) =>
+  run: (page, row) =>
     page.confirmAndSend(`是否确认${text}该活动`, {
       danger,
-      request: () => $http.get(`${PROMOTIONS}/${address}`, { id }),
+      judged: danger ? undefined : row,
+      request: () => $http.get(`${PROMOTIONS}/${address}`, { id: row.id }),
       done: () => toastSuccess(`${text}成功`),
     }),
 })

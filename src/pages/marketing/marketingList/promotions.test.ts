@@ -5,14 +5,17 @@ import { userInfo } from '@/common/session'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
+import { makeList } from '@/documents/list/document-list'
 import { draftsOf } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
 import { currentScreen, screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectCategory, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { answer, enterLine, openEditor, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
 import { useKeptTexts } from '@/testing/kept-texts'
+import PromotionList from './index'
 import type SpendAndReduce from './PMJ/add'
 import type SpendAndDiscount from './PMZ/add'
 import type SpecialPrices from './PZJTJ/add'
@@ -460,4 +463,25 @@ test('special prices begin at what the goods costs now, and ask for what its sup
     expect(body).toMatchObject({ details: [{ price: 4.9, normalLimit }] })
     expect(JSON.parse(String(body.rules)).orderByText).toBe(orderByText)
   }
+})
+
+test('a promotion that a colleague changes while the question stands open is not started unseen', async () => {
+  const list = makeList(PromotionList, openScreen('/pages/marketing/marketingList/index'))
+  const find = () => list.list.rows.find(({ id }) => id === wholeStore)!
+  await vi.waitFor(() => expect(find()).toBeDefined())
+  const start = () =>
+    list
+      .buttons(find())
+      .find(({ text }) => text === '启动')!
+      .run(list, find())
+  const starting = start()
+  const question = await shown(QuestionDialog)
+  const colleague = await opened('PZJZK', { id: wholeStore })
+  await colleague.apply({ header: { endTime: '2031-12-31' } })
+  await colleague.saveOrder('NOAUDIT')
+  question.end(true)
+  await starting
+  expect([overlay.toast, find().endTime]).toEqual(['内容在上次保存后有变动', '2031-12-31'])
+  await Promise.all([start(), say(true)])
+  expect(overlay.toast).toBe('启动成功')
 })
