@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { watch } from 'vue'
 import type { GoodsLine } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
@@ -460,6 +460,20 @@ test('codes scanned quickly wait for their turn; a goods that is there already i
   expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')
   await again
   expect(page.tableData).toHaveLength(1)
+})
+
+test('codes that have waited and bring nothing are all named, as long as their message should stand', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  const page = await filled([])
+  page.goAdd()
+  const scan = (...codes: string[]) => Promise.all(codes.map(code => page.scanGoods(code)))
+  await desk.order('on', { path: 'selectGoods', drop: true })
+  await scan('饼干', '甲码', '乙码', '甲码')
+  expect(overlay.toast).toBe('查询失败：饼干；未查询到商品：甲码、乙码')
+  vi.advanceTimersByTime(3000)
+  await scan('丙码')
+  expect(overlay.toast).toBe('未查询到商品：丙码')
 })
 
 test('codes that come over an open popup or a running save wait; those too late are said not to be taken', async () => {

@@ -8,7 +8,7 @@ import { CodeQueue } from '@/documents/goods/code-queue'
 import { confirmLocation } from '@/documents/goods/confirm-location'
 import type { LinePopup, Note } from '@/documents/goods/line-popup'
 import { ask, open } from '@/platform/dialogs'
-import { moved, toast, toastFailure } from '@/platform/overlay'
+import { moved, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { countOf, lineAmount, runningSum, type Tone } from '@/rules/amounts'
 import { bestMatch } from '@/rules/best-match'
@@ -184,7 +184,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return { item, type: 'add', index: -1 }
   }
 
-  private readonly scanned = new CodeQueue(
+  protected readonly scanned = new CodeQueue(
     async code => {
       if (this.left || this.readonly) return false
       await this.getScanGoods(code)
@@ -219,7 +219,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   async getScanGoods(code: string): Promise<void> {
     if (!code) return
     if (this.inDocument) {
-      if (!(await this.openListed(code))) toastFailure(`未查询到商品：${code}`)
+      if (!(await this.openListed(code))) this.scanned.miss('未查询到商品', code)
       return
     }
     const query = { ...this.lookup(code), ...this.searchForm }
@@ -233,13 +233,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /** What the catalogue has for a code couldn't be learned. */
-  protected async takeUnknown(_code: string): Promise<void> {
-    toastFailure('查询失败')
+  protected async takeUnknown(code: string): Promise<void> {
+    this.scanned.miss('查询失败', code)
   }
 
   /** Opens what the catalogue has for a code as a new line. */
   protected async takeFound(item: GoodsLine | undefined, code: string): Promise<void> {
-    if (!item) toastFailure(`未查询到商品：${code}`)
+    if (!item) this.scanned.miss('未查询到商品', code)
     else if (await this.mayRepeat(item, true)) await this.toControl({ item, type: 'add', index: -1 })
   }
 

@@ -2,6 +2,9 @@ import { watch } from 'vue'
 import { isOverlaid } from '@/platform/dialogs'
 import { overlay, toastFailure } from '@/platform/overlay'
 
+/** How long a message with codes stands, in milliseconds: there may be several to read. */
+const STANDS = 3000
+
 /**
  * Scanned codes, taken one after the other. Those that come while a popup is open, something is sent or another code is
  * looked up wait for their turn.
@@ -51,7 +54,7 @@ export class CodeQueue {
         const next = this.codes.shift() ?? ''
         this.tell()
         if (await this.take(next)) continue
-        toastFailure(`${this.why()}未录入${[next, ...this.codes].join('、')}`, 3000)
+        toastFailure(`${this.why()}未录入${[next, ...this.codes].join('、')}`, STANDS)
         return
       }
     } finally {
@@ -59,6 +62,19 @@ export class CodeQueue {
       this.codes = []
       this.tell()
     }
+  }
+
+  /** The codes that have just brought nothing, and why. */
+  private readonly missed = new Map<string, string>()
+  /**
+   * Says that a code has brought nothing. The next one that has waited may follow in the same blink: a code is named again with
+   * it until it has stood there long enough to be read.
+   */
+  miss(why: string, code: string): void {
+    this.missed.set(code, why)
+    setTimeout(() => this.missed.delete(code), STANDS)
+    const codes = (why: string) => [...this.missed.keys()].filter(code => this.missed.get(code) === why).join('、')
+    toastFailure([...new Set(this.missed.values())].map(why => `${why}：${codes(why)}`).join('；'), STANDS)
   }
 
   private notice: { text: string } | undefined

@@ -66,7 +66,7 @@ test('quick count: without a link the last digits open a listed goods all the sa
   const page = await filled('fastCheck', [biscuit, other])
   await desk.order('on', { path: 'selectGoods', drop: true, times: 2 })
   await page.scanGoods('999')
-  expect([overlay.toast, dialogs]).toEqual(['查询失败', []])
+  expect([overlay.toast, dialogs]).toEqual(['查询失败：999', []])
   const scanned = page.scanGoods('034')
   expect((await popup()).operation.index).toBe(1)
   dialogs[0]?.end()

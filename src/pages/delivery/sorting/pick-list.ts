@@ -164,7 +164,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     if (this.task.opened !== this || !this.task.handling.open) return false
     const line = this.lines[bestMatch(this.lines, code)]
     if (line) await this.operate(line)
-    else toastFailure(`未查询到商品：${code}`)
+    else this.scanned.miss('未查询到商品', code)
     return true
   })
 

@@ -2,7 +2,6 @@ import { read, reading } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { ask, open } from '@/platform/dialogs'
-import { toastFailure } from '@/platform/overlay'
 import { SelectBrand, SelectCategory, SelectCustomer, SelectDepartment, SelectSupplier } from '@/select-model'
 import { type Range, type Rules, ranges } from './promotion'
 import { PromotionEditMixin } from './promotion-edit'
@@ -73,17 +72,18 @@ export abstract class RangedPromotion extends PromotionEditMixin {
 
   override async getScanGoods(code: string): Promise<void> {
     if (this.ofGoods) await super.getScanGoods(code)
-    else toastFailure(`活动范围是${this.rangeWord}，不能录入商品：${code}`)
+    else this.scanned.miss(`活动范围是${this.rangeWord}，不能录入商品`, code)
   }
 
   override async toControl(operation: LineOperation): Promise<void> {
     if (this.readonly || !this.ofGoods || (await this.mayTake(operation.item))) await super.toControl(operation)
   }
   /** Whether a goods becomes part of this promotion, although another one may have it already. */
-  private async mayTake({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
+  private async mayTake({ goodsItemId: goodsIds, name = '' }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`
     const found = await reading('加载中', () => read<{ repeat?: boolean }>(path, query))
+    if (!found) this.scanned.miss('查询失败', name)
     return found !== undefined && (!found.repeat || ask('所选商品存在其他活动，是否继续添加?'))
   }
 

@@ -3,7 +3,6 @@ import { toNumber, whole } from '@/common/number-format'
 import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
-import { toastFailure } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
 import { type Adjusted, former, levels } from '../adjusted'
 import { type LadderGroup, type Level, ladderType, ladderTypes, levelsOf, SelectGroups } from '../ladder-groups'
@@ -146,12 +145,12 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   }
 
   /** A goods that was looked up opens the collection that has it. */
-  protected override async mayRepeat({ goodsItemId, name }: GoodsLine): Promise<boolean> {
+  protected override async mayRepeat({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
     const has = ({ details = [] }: LadderGroup) => details.some(goods => sameId(goods.goodsItemId, goodsItemId))
     const index = this.tableData.findIndex(has)
     const item = this.tableData[index]
     if (item) await this.operateGoods({ item, type: 'edit', index })
-    else toastFailure(`未查询到商品：${name}`)
+    else this.scanned.miss('未查询到商品', name)
     return false
   }
 }
