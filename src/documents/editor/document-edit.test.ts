@@ -462,6 +462,20 @@ test('codes scanned quickly wait for their turn; a goods that is there already i
   expect(page.tableData).toHaveLength(1)
 })
 
+test('one or two digits, typed after an unknown code, open no goods but the one that they name', async () => {
+  const page = await filled([])
+  page.goAdd()
+  await page.scanGoods('43')
+  expect([overlay.toast, dialogs]).toEqual(['未查询到商品：43', []])
+  const content = [
+    { ...biscuit, code: '69043' },
+    { ...soap, code: '6901,43' },
+  ]
+  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
+  void page.scanGoods('43')
+  expect((await shown(ControlGood)).props).toMatchObject({ popup: { goodMsg: { no: 'G2' } } })
+})
+
 test('codes that have waited and bring nothing are all named, as long as their message should stand', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
   onTestFinished(() => void vi.useRealTimers())

@@ -11,7 +11,7 @@ import { ask, open } from '@/platform/dialogs'
 import { moved, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { countOf, lineAmount, runningSum, type Tone } from '@/rules/amounts'
-import { bestMatch } from '@/rules/best-match'
+import { bestMatch, isNamed } from '@/rules/best-match'
 import { hasMovingLocations, locationField } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
 import type { Agreement } from './agreement'
@@ -229,7 +229,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (!reply || this.hasEntry || this.left) return
     if (!isDone(reply)) return this.takeUnknown(code)
     const rows = contentOf(reply)?.content ?? []
-    await this.takeFound(rows[Math.max(0, bestMatch(rows, code))], code)
+    // one or two digits are a quantity that was typed after an unknown code, and stand in many others
+    const isShort = /^\d{1,2}$/.test(code)
+    const found = isShort ? rows.find(row => isNamed(row, code)) : rows[Math.max(0, bestMatch(rows, code))]
+    await this.takeFound(found, code)
   }
 
   /** What the catalogue has for a code couldn't be learned. */
