@@ -393,10 +393,15 @@ describe('one card and the next', () => {
 
   test('a card that is scanned while something is done with another stays away', async () => {
     const desk = await find()
-    const { press } = await begin(desk, '充减储值', { amount: '50', ...cash })
-    desk.keyword = '8800000002'
+    // a number that was looked up before is no other code
+    desk.keyword = '8800009999'
     await desk.search()
-    expect(overlay.toast).toBe('未录入8800000002')
+    const { press } = await begin(desk, '充减储值', { amount: '50', ...cash })
+    for (const code of ['8800000002', '8800009999']) {
+      desk.keyword = code
+      await desk.search()
+      expect([overlay.toast, desk.keyword]).toEqual([`未录入${code}`, ''])
+    }
     await press()
     expect([desk.member?.sn, desk.member?.remainingAmount]).toEqual([WANG, 190])
   })

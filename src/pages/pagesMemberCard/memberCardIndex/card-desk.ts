@@ -26,6 +26,7 @@ export class CardDesk extends Behaviour {
   private cardId: string
   /** A card is being looked up, or something is done with the one that is shown. */
   private busy = false
+  /** What is being looked up. */
   private searched = ''
   private readonly kept = new Map<Operation, { cardId: string; fields: Fields }>()
 
@@ -76,12 +77,17 @@ export class CardDesk extends Behaviour {
   async search(): Promise<void> {
     const word = this.keyword.trim()
     if (this.busy) {
-      if (word !== this.searched) toastFailure(`未录入${word}`)
+      // a second tap
+      if (word === this.searched) return
+      toastFailure(`未录入${word}`)
+      // it would stand above another member's card
+      this.keyword = ''
       return
     }
     this.searched = word
     await this.alone(async () => {
       const found = await reading('正在加载...', () => findCards(word))
+      this.searched = ''
       if (!found) return
       this.keyword = ''
       if (found.length === 0) return toastFailure('未查询到会员信息')
