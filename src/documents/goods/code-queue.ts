@@ -73,8 +73,10 @@ export class CodeQueue {
   miss(why: string, code: string): void {
     this.missed.set(code, why)
     setTimeout(() => this.missed.delete(code), STANDS)
-    const codes = (why: string) => [...this.missed.keys()].filter(code => this.missed.get(code) === why).join('、')
-    toastFailure([...new Set(this.missed.values())].map(why => `${why}：${codes(why)}`).join('；'), STANDS)
+    const missed = [...this.missed]
+    const named = (reason: string) => missed.flatMap(([one, its]) => (its === reason ? [one] : [])).join('、')
+    const reasons = new Set(this.missed.values())
+    toastFailure([...reasons].map(reason => `${reason}：${named(reason)}`).join('；'), STANDS)
   }
 
   private notice: { text: string } | undefined

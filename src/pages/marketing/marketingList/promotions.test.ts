@@ -69,14 +69,11 @@ test('a discount by goods is asked for what it lacks, and goes out as the server
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请录入商品')
 
-  await desk.order('on', { path: 'validGoodsRepeat', drop: true })
-  await page.scanGoods(BISCUIT)
-  expect([overlay.toast, dialogs]).toEqual([expect.stringMatching(/^查询失败：.*饼干/), []])
   // another promotion has it: whoever doesn't want it twice gets no line
   void page.scanGoods(BISCUIT)
   expect(await say(false)).toBe('所选商品存在其他活动，是否继续添加?')
   expect(dialogs).toEqual([])
-  const [, check] = await desk.requests('validGoodsRepeat')
+  const [check] = await desk.requests('validGoodsRepeat')
   expect(check!.query).toEqual({ goodsIds: '1043' })
 
   const scanned = scan(page, BISCUIT)

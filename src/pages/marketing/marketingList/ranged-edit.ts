@@ -79,11 +79,10 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     if (this.readonly || !this.ofGoods || (await this.mayTake(operation.item))) await super.toControl(operation)
   }
   /** Whether a goods becomes part of this promotion, although another one may have it already. */
-  private async mayTake({ goodsItemId: goodsIds, name = '' }: GoodsLine): Promise<boolean> {
+  private async mayTake({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`
     const found = await reading('加载中', () => read<{ repeat?: boolean }>(path, query))
-    if (!found) this.scanned.miss('查询失败', name)
     return found !== undefined && (!found.repeat || ask('所选商品存在其他活动，是否继续添加?'))
   }
 
