@@ -537,10 +537,12 @@ test('stores supply each other: one sends a request’s goods once, and what cam
 
 test('what was approved moves the stock, on its own desk alone', async () => {
   const other = await new Client().signIn()
-  /** Of a goods and its box of 24, in small units. */
-  const stock = async (warehouseId: string, on = client): Promise<number[]> => {
+  /** Of a goods that also comes in boxes of 24, which are counted as such. */
+  const stock = async (warehouseId: string, on = client): Promise<number> => {
     const { content } = (await on.get('stock/stocks', { warehouseId, keyword: '苏打饼干' })).content
-    return content.slice(0, 2).map((one: Json) => one.count)
+    const [pieces, boxes] = content.map((one: Json) => one.count)
+    expect(boxes).toBeCloseTo(pieces / 24, 3)
+    return pieces
   }
   const approve = async (type: string, places: Json, ...details: Json[]): Promise<string> => {
     const voucher = { merchantId: '111', ...places }
@@ -550,7 +552,6 @@ test('what was approved moves the stock, on its own desk alone', async () => {
   }
   const pieces = (count: number | string) => ({ goodsItemId: '1041', count })
   const boxes = (count: number, giftCount = 0) => ({ goodsItemId: '1042', count, giftCount })
-  const more = (counts: number[], units: number) => counts.map(count => count + units)
   const [begun, elsewhere, atCentre] = [await stock('1111'), await stock('1112'), await stock('1011')]
   const here = { warehouseId: '1111' }
 
@@ -558,32 +559,63 @@ test('what was approved moves the stock, on its own desk alone', async () => {
   // bought, but nothing of it has come
   await approve('SL_PURCHASE_CONFIRM_TASK', here, pieces(5))
   await approve('SL_STORE_IN', here, boxes(1, 1))
-  expect(await stock('1111')).toEqual(more(begun, 48))
+  expect(await stock('1111')).toEqual(begun + 48)
   await approve('SL_STORE_OUT', here, pieces('3'))
-  expect(await stock('1111')).toEqual(more(begun, 45))
+  expect(await stock('1111')).toEqual(begun + 45)
   await approve('SL_QUICK_INVENTORY', here, pieces(12), boxes(1))
-  expect(await stock('1111')).toEqual([36, 36])
+  expect(await stock('1111')).toEqual(36)
   // made after the model of a box, but no box of anything
   await approve('SL_STORE_IN', here, { goodsItemId: '101042', count: 7 })
-  expect(await stock('1111')).toEqual([36, 36])
+  expect(await stock('1111')).toEqual(36)
   await approve('SL_TRANSFER', { transferOutId: '1111', transferInId: '1112' }, pieces(40))
-  expect([await stock('1111'), await stock('1112')]).toEqual([[0, 0], more(elsewhere, 40)])
+  expect([await stock('1111'), await stock('1112')]).toEqual([0, elsewhere + 40])
 
   const sides = { ...here, centreId: '101', centreWarehouseId: '1011', confirmState: 'NO' }
   const id = await approve('SL_DELIVERY', sides, { ...pieces(6), confirmCount: 5 })
-  expect([await stock('1111'), await stock('1011')]).toEqual([[0, 0], more(atCentre, -6)])
+  expect([await stock('1111'), await stock('1011')]).toEqual([0, atCentre - 6])
   await client.post(`voucher/vouchers/${id}/confirm`, { voucherType: 'SL_DELIVERY' })
-  expect([await stock('1111'), await stock('1111', other)]).toEqual([[5, 5], begun])
+  expect([await stock('1111'), await stock('1111', other)]).toEqual([5, begun])
+
+  // six were sent and five have come: five it was, say both
+  const transfer = 'SL_BRANCH_TRANSFER_DELIVERY'
+  const stores = { merchantId: '112', warehouseId: '1121', outMerchantId: '111', outWarehouseId: '1112' }
+  const come = { ...pieces(6), confirmCount: 5 }
+  const sent = { id: await approve(transfer, stores, come) }
+  const review = async (count: number) => {
+    const said = { voucher: sent, details: [{ ...come, count }], voucherType: transfer }
+    await client.postJson(`voucher/vouchers/${sent.id}/reAuditSave`, said)
+    return stock('1112')
+  }
+  expect(await review(5)).toBe(elsewhere + 34)
+  await client.post(`voucher/vouchers/${sent.id}/confirm`, { voucherType: transfer })
+  expect([await review(4), await review(5), await review(5)]).toEqual([elsewhere + 36, elsewhere + 35, elsewhere + 35])
+  await client.post(`voucher/vouchers/${sent.id}/reAudit`, { voucherType: transfer })
+  expect(await review(1)).toBe(elsewhere + 35)
 
   // one batch was counted, the others are still there
   const withBatches = await stock('1113')
-  await approve('SL_QUICK_INVENTORY', { warehouseId: '1113' }, { ...pieces(12), batchId: '1', batchStockCount: 12.5 })
-  expect(await stock('1113')).toEqual(more(withBatches, -0.5))
+  await approve('SL_QUICK_INVENTORY', { warehouseId: '1113' }, { ...boxes(1), batchId: '1', batchStockCount: 0.5 })
+  expect(await stock('1113')).toEqual(withBatches + 12)
 
   await approve('SL_QUICK_INVENTORY', { warehouseId: '1112' }, pieces(0.3))
   const place = { warehouseId: '1112', goodsId: '1001' }
   const { content } = (await client.get('base/warehouseStorageSpaces/getGoodsStorageSpaces', place)).content
   expect(content.slice(0, 2).map((one: Json) => one.count)).toEqual([0.3, 0])
+})
+
+test('boxes are counted in boxes, but in small units for a document', async () => {
+  const read = async (path: string, query: Json) => (await client.get(path, { warehouseId: '1114', ...query })).content
+  const [{ stockCount }] = await read('goods/goods/selectGoods', { goodsIdStr: '1002' })
+  expect(stockCount).toBeGreaterThan(0)
+  for (const rows of [
+    (await read('stock/stocks', { keyword: '苏打饼干（整箱）' })).content,
+    await read('goods/goods/getGoodsStockInfo', { goodsId: '1002' }),
+    await read('stock/stockBatchs/getGoodsStockBatchs', { goodsId: '1042' }),
+    (await read('base/warehouseStorageSpaces/getGoodsStorageSpaces', { goodsId: '1002' })).content,
+  ]) {
+    const counts = rows.map(({ count }: Json) => count)
+    expect(counts.reduce((sum: number, count: number) => sum + count, 0)).toBeCloseTo(stockCount / 24, 3)
+  }
 })
 
 test('what lies in another store’s warehouse is told apart, and look-ups honour what they are asked for', async () => {

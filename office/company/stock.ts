@@ -22,16 +22,18 @@ export function firstStock(one: Goods, warehouseId: unknown): number {
   return Math.round(part * 400) + (one.hasFresh ? 0.5 : 0)
 }
 
-/** What documents have moved since, one after the other, in the small units that a goods and its packages hold. */
+/** A package or price level lies among its small goods. The huge supplier's goods name a small one, but are no packages of it. */
+const smallOf = (one: Goods): Goods =>
+  (one.ratio > 1 || one.bigType === '1' ? findGoods(one.smallGoodsId) : undefined) ?? one
+
+/** What documents have moved since, one after the other, in small units. */
 const moves = kept(() => new Map<string, number[]>())
-// the huge supplier's goods name a small one, but are no packages of it
-const placeOf = ({ id, smallGoodsId, ratio, bigType }: Goods, warehouseId: unknown) =>
-  `${warehouseId}/${ratio > 1 || bigType === '1' ? smallGoodsId : id}`
+const placeOf = (one: Goods, warehouseId: unknown) => `${warehouseId}/${smallOf(one).id}`
 
 /** What there was before anything moved: nobody has bought any yet of what was made on this desk. */
 function stockBefore(one: Goods, warehouseId: unknown): number {
-  if (!current().goods.isMade(one.id)) return firstStock(one, warehouseId)
-  return one.smallGoodsId ? stockBefore(findGoods(one.smallGoodsId)!, warehouseId) : 0
+  const small = smallOf(one)
+  return current().goods.isMade(small.id) ? 0 : firstStock(small, warehouseId)
 }
 
 /** Stock in small units, which never falls below 0. */
@@ -40,6 +42,10 @@ export const stockCount = (one: Goods, warehouseId: unknown): number =>
     (left, units) => Math.max(0, round(left + units, 4)),
     stockBefore(one, warehouseId),
   )
+
+/** Stock in the goods' own unit, of one warehouse or several: so many boxes, not what is in them. */
+export const ownCount = (one: Goods, ...warehouseIds: readonly unknown[]): number =>
+  round(warehouseIds.reduce<number>((sum, id) => sum + stockCount(one, id), 0) / one.ratio, 4)
 
 /** Goods leave a warehouse, come in as they were sent or as they were accepted, or are all that was counted there. */
 export type Move = 'out' | 'in' | 'accepted' | 'counted'
@@ -54,7 +60,7 @@ export function moveStock(lines: readonly Row[], warehouseId: unknown, move: Mov
     }
   }
   // what there was is gone before what was counted comes: all of it, or the batch that was counted
-  if (move === 'counted') enter(line => -(line.batchId ? number(line.batchStockCount) : Infinity))
+  if (move === 'counted') enter((line, ratio) => -(line.batchId ? ratio * number(line.batchStockCount) : Infinity))
   const sign = move === 'out' ? -1 : 1
   const counted = move === 'accepted' ? 'confirmCount' : 'count'
   enter((line, ratio) => sign * ratio * (number(line[counted]) + number(line.giftCount)))
@@ -65,7 +71,7 @@ const costAt = (one: Goods, { orgId }: Warehouse) =>
   round(one.stockCost * (1 + (organisations.findIndex(({ id }) => id === orgId) % 10) / 100), 4)
 
 export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
-  const stock = stockCount(one, warehouseId)
+  const stock = ownCount(one, warehouseId)
   const warehouse = findWarehouse(warehouseId)
   if (!warehouse?.hasBatch || stock === 0) return []
   const first = Math.min(stock, 12.5)
@@ -108,7 +114,7 @@ export function locations(warehouseId: unknown, goodsId?: unknown): Row[] {
   if (!warehouse?.locationManage) return []
   const one = findGoods(goodsId)
   const home = one ? locationOf(one, warehouseId) : 0
-  const stock = one ? stockCount(one, warehouseId) : 0
+  const stock = one ? ownCount(one, warehouseId) : 0
   const atHome = Math.min(stock, Math.ceil(stock / 2))
   const place = (n: number) => {
     const holds = one && (n === home || n === home + 1)

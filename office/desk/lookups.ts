@@ -16,7 +16,7 @@ import {
   warehouses,
 } from '../company/master.ts'
 import { adjustable, customerPrices } from '../company/records.ts'
-import { batches, goodsRow, locations, stockCount, storage } from '../company/stock.ts'
+import { batches, goodsRow, locations, ownCount, stockCount, storage } from '../company/stock.ts'
 import { round } from '../protocol/figures.ts'
 import { Refusal, type Row, Told } from '../protocol/http.ts'
 import { paged } from '../protocol/search.ts'
@@ -52,9 +52,11 @@ const locationPage = (rows: readonly Row[], query: Row) => {
 
 /** What there is of each goods, in one warehouse or in all that the user's organisation has. */
 function stocks(query: Row, orgId: string): Row[] {
-  const places = warehouses.filter(one => (query.warehouseId ? one.id === query.warehouseId : one.orgId === orgId))
+  const places = warehouses
+    .filter(one => (query.warehouseId ? one.id === query.warehouseId : one.orgId === orgId))
+    .map(({ id }) => id)
   return searchGoods(query).map(one => {
-    const count = places.reduce((sum, { id }) => sum + stockCount(one, id), 0)
+    const count = ownCount(one, ...places)
     const amount = round(count * one.stockCost)
     const supplierName = findSupplier(one.supplierIds[0])?.name
     return { ...one, supplierName, count, cost: one.stockCost, amount, noTaxAmount: round(amount / 1.13) }

@@ -175,6 +175,12 @@ export class Documents implements Books {
   enter(stored: Stored, name: string, said: { voucher: Row; details: readonly Row[] }): Stored {
     this.#turn(stored, name)
     const { purchaseId, purchaseName, deliverer, costDetails, costShareWay, attachs } = said.voucher
+    // the sender may put right how much has left
+    for (const [warehouse, move] of Object.entries(this.types[stored.type]?.stock ?? {})) {
+      if (move !== 'out') continue
+      moveStock(stored.details, stored.voucher[warehouse], 'in')
+      moveStock(said.details, stored.voucher[warehouse], 'out')
+    }
     stored.details = [...said.details]
     const total = (worth: (line: Row) => number) => sum(said.details.map(worth))
     stored.voucher = {

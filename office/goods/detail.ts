@@ -3,7 +3,7 @@
 import { current, type Goods } from '../company/catalogue.ts'
 import { findSupplier, type Organisation, organisations, warehouses } from '../company/master.ts'
 import { existing, recordOf, shown } from '../company/records.ts'
-import { stockCount } from '../company/stock.ts'
+import { ownCount } from '../company/stock.ts'
 import type { Context, Part, Routes } from '../desk/desk.ts'
 import { round } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
@@ -98,7 +98,7 @@ const routes: Routes = {
           ({ id, orgId, state }) => orgId === org.id && state.key === 'NORMAL' && (!warehouseId || id === warehouseId),
         )
         .map(({ id, no, name }) => {
-          const count = stockCount(one, id)
+          const count = ownCount(one, id)
           const amount = round(count * one.stockCost)
           return {
             ...{ ...place(org), warehouseId: id, warehouseNo: no, warehouseName: name },
