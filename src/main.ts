@@ -31,11 +31,14 @@ watchStrayScans()
 // iOS shows what is pressed only where somebody listens for touches
 addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => checkSession())
-// A function's script is gone: a new version stands on the server, and the browser has kept the old page. Fetching the page
-// replaces what it has kept, so that the app is the new one when it is opened next. Reloading now would lose unsaved work.
-// In a window that was restored, Chrome answers from what it has kept whatever `cache` says, but heeds the header.
+// A window that the browser restores shows the page that it has kept, without asking the host. Fetching the page replaces what
+// is kept, so that the app is the new one when it is opened next; likewise where a function's script is gone, since a new version
+// stands on the host. Reloading now would lose unsaved work. In a restored window, Chrome answers from what it has kept whatever
+// `cache` says, but heeds the header.
 const anew: RequestInit = { cache: 'no-cache', headers: { 'Cache-Control': 'no-cache' } }
-addEventListener('vite:preloadError', () => void fetch(location.href, anew).catch(() => {}))
+const renewPage = () => void fetch(location.href, anew).catch(() => {})
+addEventListener('load', renewPage)
+addEventListener('vite:preloadError', renewPage)
 
 let day = new Date().toDateString()
 /** Who left the app open over night has other rights by now, which the menu reads, and another "今天": all lists come anew. */

@@ -76,14 +76,17 @@ test('every function of the menu opens and leads back', async ({ page }) => {
 })
 
 test('what a new version has taken from the server is asked for anew', async ({ page }) => {
+  const renewed = () =>
+    page.waitForRequest(request => request.resourceType() === 'fetch' && request.url() === page.url())
   // the browser still holds a page whose script is gone
   await page.route(/assets.*js$/, route => route.fulfill({ status: 404 }), { times: 1 })
-  await signIn(page)
+  // a restored window doesn't ask for its page by itself
+  await Promise.all([renewed(), signIn(page)])
   // or the one of a function that wasn't opened before
   await page.route(/assets.*js$/, route => route.fulfill({ status: 404 }))
-  const renewed = page.waitForRequest(request => request.resourceType() === 'fetch' && request.url() === page.url())
+  const again = renewed()
   await page.getByText('采购入库').click()
-  await Promise.all([renewed, expect(page.getByText('功能加载失败')).toBeVisible()])
+  await Promise.all([again, expect(page.getByText('功能加载失败')).toBeVisible()])
 })
 
 test('what stands in no menu is opened by the address, once', async ({ page }) => {
