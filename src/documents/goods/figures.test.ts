@@ -42,7 +42,9 @@ test('in all functions a line costs what was typed last; once it is stored, anot
     const { price } = popup.goodMsg
 
     const enter = async (item: GoodsLine, typed: Steps, amount: unknown) => {
-      await enterLine(page, item, ...typed.map(([figure, text]) => ({ [figure]: text })))
+      const { stored } = await enterLine(page, item, ...typed.map(([figure, text]) => ({ [figure]: text })))
+      // a function may take no more than so many
+      fc.pre(stored)
       const what = typed.map(([figure, text]) => `${text} into ${figure}`).join(', ')
       expect(money(page.tableData[0]?.amount), `${folder}: ${what}, Enter: the amount`).toBe(money(amount))
     }
