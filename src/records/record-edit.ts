@@ -284,14 +284,14 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   private async lookFirst(): Promise<boolean> {
     const since = await this.look()
     if (!since || this.left) return false
-    const { asks = false, take } = since
-    if (asks && !(await askToGoOn(CHANGED))) {
-      this.putAside()
+    this.seenAt = Date.now()
+    if (since.asks && !(await askToGoOn(CHANGED))) {
+      // a session that has ended took the question with it
+      if (!this.left) this.putAside()
       return false
     }
-    take?.()
-    // while the question stood open, others went on
-    return !asks || this.lookFirst()
+    since.take?.()
+    return !this.isStale() || this.lookFirst()
   }
 
   /** Sends the record. What was entered stays on the screen until the server has taken it. */

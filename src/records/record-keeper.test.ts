@@ -131,7 +131,7 @@ test.each<[what: string, now: Goods, asks: boolean]>([
   // put back to what they were, these are no changes of his
   for (const price of ['6', begun.price]) page.set({ price })
   for (const hasGift of [true, false]) page.set({ hasGift })
-  await isNow({ ...begun, ...now }, asks ? 3 : 2)
+  await isNow({ ...begun, ...now }, 2)
   await desk.order('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
   const saving = page.saveGoods()
   if (asks) expect(await say(true)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
@@ -153,7 +153,9 @@ test('what changes while the question stands open isn’t taken back', async () 
   const saving = page.saveGoods()
   const question = await shown(QuestionDialog)
   await isNow({ ...begun, name: '苏打饼', stock: 2 })
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
   question.end(true)
+  await vi.waitUntil(async () => (await saved()).length > 0).finally(() => later.mockRestore())
   await saving
   expect((await saved()).at(-1)!.body).toMatchObject({ name: '苏打饼', goodsSpec: '120g', stock: 2 })
 })

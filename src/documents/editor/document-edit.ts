@@ -438,7 +438,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Takes lines without a quantity out, if the user agrees. On the way to an audit the rest is saved first. */
   private async dropZeroLines(body: VoucherSaveBody, zero: GoodsLine[], action: Action): Promise<boolean> {
-    if (!(await this.agreesToDrop(zero))) return false
+    if (!(await this.agreesToDrop(zero)) || !(await this.isAsSeen())) return false
     const dropped = new Set(zero)
     body.details = body.details.filter(line => !dropped.has(line))
     this.tableData = this.tableData.filter(line => !this.isZero(line))

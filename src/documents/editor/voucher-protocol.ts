@@ -282,19 +282,21 @@ export abstract class VoucherProtocol extends Edit {
     return now
   }
 
-  /** When the last look ended, if there was one. Unlike `performance.now()`, this clock goes on while the phone sleeps. */
-  private lookedAt = Number.POSITIVE_INFINITY
   /** Looks a stored document up before anything is asked or sent: nobody writes over, or approves, what he hasn't seen. */
   protected async lookFirst(): Promise<boolean> {
     if (!this.selectId) return true
     const now = await this.lookAgain()
     const isSame = !now || this.serverCopy.isSame(now)
-    this.lookedAt = Date.now()
+    this.seenAt = Date.now()
     if (isSame) return now !== undefined
-    // while the question stood open, others went on
-    if (this.unsaved) return (await this.goesOn(now)) && this.lookFirst()
+    if (this.unsaved) return this.goesOn(now)
     await this.showNow()
     return false
+  }
+  /** Looks once more as long as the user takes his time over a question: others go on meanwhile. */
+  protected async isAsSeen(): Promise<boolean> {
+    while (this.selectId && this.isStale()) if (!(await this.lookFirst())) return false
+    return true
   }
   /** Whether the user goes on with what he has entered, although somebody else has changed the document. */
   protected async goesOn(now: VoucherLoadReply): Promise<boolean> {
@@ -345,13 +347,14 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Sends the document one step further. */
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
-    // a question may have stood open for minutes; a refusal goes all the same, so that its typed reason isn't lost
-    const isOld = Date.now() - this.lookedAt > 2000 && decision?.state !== 2
-    if (isOld && !(await this.lookFirst())) return false
+    // a refusal goes all the same, so that its typed reason isn't lost
+    if (decision?.state !== 2 && !(await this.isAsSeen())) return false
     const reply = await this.sent(this.sending[action], () => this.post(action, body, decision))
     if (this.left) return false
     if (action === 'AUDIT' && decision?.state !== 2 && !isRefused(reply)) this.hasApproved = true
     const done = isDone(reply)
+    // what he has saved himself he has seen
+    if (done) this.seenAt = Date.now()
     if (reply && done && this.isNamed(reply, action)) {
       const { voucher, asyncTaskId } = reply.content ?? {}
       this.takeIdentity(voucher)

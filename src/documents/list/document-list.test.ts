@@ -227,8 +227,8 @@ test('records with an address of their own: no days, their own choices, deleted 
   const always = { 'page.pn': '1', 'page.size': '20', timeType: 'create', orgId: '111' }
   expect(queries.map(({ query }) => query)).toEqual([always, { ...always, settleType: 'CASH', settleTypeText: '现结' }])
 
-  await desk.order('on', { method: 'DELETE', path: 'wholesale/customers/7', reply: { status: 2000 } })
-  await Promise.all([page.handleDelete({ id: '7', no: '' }), say(true)])
+  await desk.order('on', { method: 'DELETE', path: 'wholesale/customers/', reply: { status: 2000 } })
+  await Promise.all([page.handleDelete(page.list.rows[0]!), say(true)])
   expect(overlay.toast).toBe('删除成功')
 })
 
@@ -264,7 +264,7 @@ test("a delete whose reply is lost, or that comes after a colleague's, shows wha
   expect(numbers(page)).not.toContain(lost!.no)
   await $http.delete(`voucher/vouchers/${gone!.id}`, { voucherType: page.kind.voucherType })
   await Promise.all([page.handleDelete(gone!), say(true)])
-  expect([overlay.toast, numbers(page).includes(gone!.no)]).toEqual(['单据不存在或已被删除', false])
+  expect([overlay.toast, numbers(page).includes(gone!.no)]).toEqual(['内容在上次保存后有变动', false])
 })
 
 test('a document that a colleague goes on with while the question stands open is not deleted unseen', async () => {

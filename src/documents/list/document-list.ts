@@ -254,15 +254,15 @@ export class DocumentListMixin extends Behaviour {
     const { danger, judged } = change
     return (await ask(question, { danger })) && (!judged || (await this.isAsSeen(judged))) && this.change(change)
   }
-  /** A colleague may have gone on with it since the list was read. What has gone from the list is left to the server. */
+  /** A colleague may have gone on with it since the list was read, and then it may no longer fit the search. */
   private async isAsSeen(row: DocumentRow): Promise<boolean> {
     const { list } = this
     await list.reload(true)
     const now = list.rows.find(({ id }) => sameId(id, row.id))
-    const isSame = !now || valueKey(now) === valueKey(row)
-    if (list.status === 'failed') toastFailure(list.failure, 3000)
-    else if (!isSame) toastFailure(CHANGED, 3000)
-    return isSame && list.status !== 'failed'
+    const hasFailed = list.status === 'failed'
+    if (!hasFailed && now && valueKey(now) === valueKey(row)) return true
+    toastFailure(hasFailed ? list.failure : CHANGED, 3000)
+    return false
   }
 
   /** Has the server change something, and says what became of it; true once it is done. */

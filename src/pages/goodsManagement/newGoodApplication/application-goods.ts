@@ -2,6 +2,7 @@ import { $http, bySuccess, isDone, type Parameters, type ResponseEnvelope, settl
 import { isId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
+import { isOvertaken, type Said } from '@/forms/said'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
@@ -22,7 +23,7 @@ const MOST_BYTES = 500 * 1024 + 511
 export class ApplicationGoods extends GoodsEdit {
   private readonly application: Application
   /** What it asked for when the user saw it last. */
-  private seen = ''
+  private seen: Said = {}
   override readonly keptAt: string
   override readonly handed: string | undefined
   override readonly staysDry = ['COMBINATION', 'MIXED', 'CODE', 'SPLIT']
@@ -47,7 +48,7 @@ export class ApplicationGoods extends GoodsEdit {
       const supplier = isHis ? { supplierId, supplierName, supplierType } : { supplierId: now.supplierId }
       Object.assign(application, now, { id }, supplier)
     }
-    this.seen = askedFor(now ?? application)
+    this.seen = now ? askedFor(now) : (application.asked ?? {})
     return bySuccess(super.load())
   }
 
@@ -157,7 +158,7 @@ export class ApplicationGoods extends GoodsEdit {
     const take = () => {
       this.seen = asked
     }
-    return { asks: asked !== this.seen, take }
+    return { asks: isOvertaken(Object.keys(asked), asked, [this.seen]), take }
   }
   protected override body(): Parameters {
     return { ...super.body(), ...(this.codes.length === 0 && { code: '' }) }

@@ -1,8 +1,8 @@
 import { $http, contentOf, isRefused, reading } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
-import { valueKey } from '@/common/values'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import type { ListState } from '@/documents/list/list-kind'
+import { type Said, saidBy } from '@/forms/said'
 import { toast, toastFailure } from '@/platform/overlay'
 
 /** A goods that somebody asks for. Lists give its choices as records, its form holds their keys. */
@@ -29,6 +29,8 @@ export interface Application {
   supplierAddress?: string
   /** Whom it asked for when its supplier was made: only for him the one that was made stands. */
   askedSupplier?: string
+  /** All that it asked for then, before the supplier that was made took the place of the one asked for. */
+  asked?: Said
   img?: string
   checkState?: Enumerated | string
   [field: string]: unknown
@@ -55,11 +57,12 @@ export async function loadApplication(listed: Application): Promise<Application 
   return application
 }
 
-/** What an application asks for, as a text to compare. The supplier that it names may have been made since. */
-export const askedFor = ({ askedSupplier, supplierName, goodsType, ...application }: Application): string => {
+/** What an application asks for, to compare. */
+export function askedFor({ goodsType, supplierType, ...application }: Application): Said {
   const { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
-  const goods = [code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price]
-  return valueKey([...goods, keyOf(goodsType), askedSupplier ?? supplierName])
+  const { supplierName, pointVal } = application
+  const goods = { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price }
+  return saidBy({ ...goods, supplierName, pointVal, goodsType: keyOf(goodsType), supplierType: keyOf(supplierType) })
 }
 
 /** Whether there is nothing left to decide on, which the user is told. */

@@ -7,7 +7,7 @@ import AskReason from '@/forms/AskReason.vue'
 import { open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
-import { APPLICATIONS, type Application, isDecided, loadApplication } from './applications'
+import { APPLICATIONS, type Application, askedFor, isDecided, loadApplication } from './applications'
 import SupplierAdd from './supplierAdd.vue'
 import { agreesToExisting, askedSuppliers, type ChosenSupplier, chosen, suppliersNamed } from './suppliers'
 
@@ -36,7 +36,9 @@ export async function handle(page: DocumentListMixin, row: DocumentRow): Promise
   const supplier = isNew ? await newSupplier(application) : {}
   if (!supplier) return
   const askedSupplier = application.supplierName
-  const obj = encodeURIComponent(JSON.stringify({ ...application, ...supplier, askedSupplier }))
+  const obj = encodeURIComponent(
+    JSON.stringify({ ...application, ...supplier, askedSupplier, asked: askedFor(application) }),
+  )
   await push(`/pages/goodsManagement/newGoodApplication/goodsAdd?obj=${obj}`)
 }
 

@@ -156,8 +156,8 @@ export class CardOperation extends Edit {
     this.since = await unansweredSince(this.key)
     if (this.since && !(await this.goesAgain(books))) return false
     // also that question may have stood open for minutes
-    const isOld = replaces || this.since !== ''
-    return (!isOld || (await this.hasSeen(books))) && markUnanswered(this.key, this.since)
+    const looks = replaces || this.since !== ''
+    return (!looks || (await this.hasSeen(books))) && markUnanswered(this.key, this.since)
   }
   /** Whether what it ends is still what the user saw as he entered his figures. Otherwise he is told, and enters them anew. */
   private async hasSeen(books: NonNullable<Operation['books']>): Promise<boolean> {
