@@ -1,7 +1,10 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, untilWhole } from './office'
 
-test('how many there are of a goods is looked up by its name, and where it lies in a warehouse', async ({ page }) => {
+test('how many there are of a goods is looked up by its name, and where it lies in a warehouse', async ({
+  page,
+  office,
+}) => {
   await signIn(page)
   const { back, button, sheet, text } = new DocumentSteps(page)
   const goods = page.getByPlaceholder('请输入商品信息')
@@ -17,6 +20,14 @@ test('how many there are of a goods is looked up by its name, and where it lies 
   await page.keyboard.type('6901100000027')
   await page.keyboard.press('Enter')
   await expect(cards).toHaveCount(1)
+  // a lost answer holds up neither the field nor the same search, which is answered at once when the first is given up
+  await office('on', { path: 'stock/stocks', delay: 60_000 })
+  await page.keyboard.press('Enter')
+  await page.mouse.click(200, 700, { delay: 300 })
+  await page.goBack()
+  await expect(cards).toHaveCount(0)
+  await page.keyboard.press('Enter')
+  await expect(cards).toHaveCount(1, { timeout: 15_000 })
   await back()
 
   await button('库位查询').click()

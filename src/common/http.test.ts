@@ -83,6 +83,18 @@ describe('what goes out', () => {
     })
   })
 
+  test('a question that is asked again goes past the cache while the first one waits, and no longer', async () => {
+    let reply!: (response: Response) => void
+    server.mockReturnValueOnce(new Promise(resolve => (reply = resolve)))
+    const first = $http.get('x')
+    for (const path of ['x', 'x', 'y']) await $http.get(path)
+    reply(new Response('{}'))
+    await first
+    await $http.get('x')
+    const caches = server.mock.calls.map(([, init]) => init?.cache)
+    expect(caches).toEqual(['default', 'no-store', 'no-store', 'default', 'default'])
+  })
+
   test('an upload carries the session, and leaves the type to the browser', async () => {
     await $http.uploadFile('uploadAliyun/uploadFile', new Blob(['x']), 'a.png')
     expect(sent()[1].body).toBeInstanceOf(FormData)

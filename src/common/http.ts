@@ -77,6 +77,9 @@ export function checkSession(): boolean {
   return false
 }
 
+/** What waits for its answer, through the browser's cache. */
+const asked = new Set<string>()
+
 export const HttpClient = {
   async request<T>(method: string, path: string, data: Parameters, type: string): Promise<ResponseEnvelope<T>> {
     const sent = filled(data)
@@ -91,10 +94,17 @@ export const HttpClient = {
     if (!checkSession()) throw new RequestLost()
     const session = sessionHeaders()
     const headers = { ...session, ...init.headers }
-    const text = await inTime(async signal => (await fetch(address, { ...init, headers, signal })).text()).catch(() => {
-      toastFailure('请求失败')
-      throw new RequestLost()
-    })
+    // The cache holds a question back for 20 seconds while the same one waits, perhaps for a lost answer. Only then it is passed
+    // by: to a server on another host that takes one more request.
+    const isAgain = asked.has(address)
+    asked.add(address)
+    const sent: RequestInit = { ...init, headers, cache: isAgain ? 'no-store' : 'default' }
+    const text = await inTime(async signal => (await fetch(address, { ...sent, signal })).text())
+      .catch(() => {
+        toastFailure('请求失败')
+        throw new RequestLost()
+      })
+      .finally(() => isAgain || asked.delete(address))
     const envelope = parseJson<ResponseEnvelope<T>>(text)
     if (!isEnvelope(envelope)) return { message: '请求失败' }
     if (Number(envelope.status) === 4010) endSession(session['X-Access-Token'] ?? '')
