@@ -63,6 +63,17 @@ test('the camera reads a barcode, with nothing fetched from elsewhere', async ({
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.stockIn()
+  // neither the camera's own script nor what reads its pictures may come
+  for (const [part, place] of [
+    [/CameraScanner/, page.locator('.toast')],
+    [/\.wasm/, document.sheet('扫码')],
+  ] as const) {
+    await page.route(part, route => route.abort())
+    await document.button('摄像头扫码').click()
+    await expect(place).toContainText('功能加载失败')
+    await page.unroute(part)
+  }
+  await document.button('取消').click()
   await document.button('摄像头扫码').click()
   await expect(document.sheet('设定入库数量')).toContainText('6901100000027')
   expect(foreign).toEqual([])

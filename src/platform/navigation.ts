@@ -1,4 +1,5 @@
 import { type Component, type InjectionKey, inject, markRaw, shallowReactive } from 'vue'
+import { NOT_LOADED } from './not-here'
 import { clearMasks, showMask, toastFailure } from './overlay'
 
 /** One open screen. Screens beneath the top one stay as they were and are told when they show again. */
@@ -90,8 +91,7 @@ async function make(address: string): Promise<Screen | undefined> {
   try {
     return await Promise.race([load(address), overtaken])
   } catch {
-    // the function itself didn't come: the link is down, or another version is served by now
-    if (mine === opening) toastFailure('功能加载失败，请检查网络或重新打开应用')
+    if (mine === opening) toastFailure(NOT_LOADED)
     return undefined
   } finally {
     end()
