@@ -52,13 +52,13 @@ export const amountFormat = (value: unknown, kind: PriceKind | null): string =>
 export const wholePrice = (value: unknown, kind: PriceKind | null): string => (hidesPrice(kind) ? HIDDEN : whole(value))
 
 /**
- * What remains of typed text as a number with so many decimals at most: "0012.345" gives "12.34", ".5" is "0.5". The
- * wide digits and stops of a Chinese keyboard count as their plain forms.
+ * What remains of typed text as a number with so many decimals at most: "0012.345" gives "12.34", ".5" is "0.5", and
+ * "1,280.00" is 1280.00. The wide digits and stops of a Chinese keyboard count as their plain forms.
  */
 export function cleanDecimal(text: string, decimals = 2): string {
   const cleaned = text
     .normalize('NFKC')
-    .replace(/[。,]/g, '.')
+    .replace(/。/g, '.')
     .replace(/[^\d.]/g, '')
     .replace(/\.{2,}/g, '.')
     .replace(/^0*(?=\.)/, '0')

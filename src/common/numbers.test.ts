@@ -58,6 +58,7 @@ test.each([
   ['.5', '0.5'],
   ['１２。５', '12.5'],
   ['００．５', '0.5'],
+  ['¥1，280.00', '1280.00'],
   ['30.5', '30', 0],
 ])('typed %j is cleaned to %j', (typed, cleaned, decimals?: number) =>
   expect(cleanDecimal(typed, decimals)).toBe(cleaned),

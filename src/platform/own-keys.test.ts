@@ -76,6 +76,7 @@ function type(typing: string): void {
 test.each<[string, string, { stored?: string[]; codes?: string[]; figure?: string }]>([
   ['digits are a figure, and Enter confirms it', '120:12.4←5⏎', { stored: ['12.5'] }],
   ['so is a long amount', '120:12345.67', { figure: '12345.67' }],
+  ['also with its commas', '120:1,234,567.89', { figure: '1234567.89' }],
   ['and a quick thumb', '100:1234567', { figure: '1234567' }],
   ['digits that were taken back make no code', '130:12←23←3456', { figure: '123456' }],
   ['lines stored one right after the other are all stored', '90:3⏎4⏎5⏎', { stored: ['3', '4', '5'] }],
@@ -221,6 +222,9 @@ test('what comes through an input method, without keys, is told apart as well', 
     now += pause
     insert(data, name)
   }
+  come('1，280')
+  expect([figure, field.value]).toEqual(['1280', ''])
+  figure = ''
   for (const text of '2。5') come(text)
   expect([figure, field.value]).toEqual(['2.5', ''])
   come('6901100000003\n')

@@ -28,7 +28,7 @@ const isCovered = () => isOverlaid() && overlay.masks.length === 0
 const keypad = () => (isCovered() ? dialogs[dialogs.length - 1]?.keypad : undefined)
 
 /** Chinese keyboards have digits and stops of their own. */
-const plain = (text: string) => text.normalize('NFKC').replace(/[。,]/g, '.')
+const plain = (text: string) => text.normalize('NFKC').replace(/。/g, '.')
 
 function give(text: string): void {
   for (const key of plain(text)) {
@@ -37,11 +37,11 @@ function give(text: string): void {
   }
 }
 
-/** Letters make a code, a decimal point makes a figure; else the length tells, or the pace of most keys. */
+/** Letters make a code, a decimal point or the comma of "1,280" makes a figure; else the length tells, or the pace of most keys. */
 function isCode({ text, fast }: typeof run): boolean {
-  if (/[^\d.]/.test(plain(text))) return text.length > 1
+  if (/[^\d.,]/.test(plain(text))) return text.length > 1
   const isFast = text.length >= SHORTEST_CODE && 2 * fast >= text.length
-  return (isFast || text.length >= SHORTEST_BARCODE) && !plain(text).includes('.')
+  return (isFast || text.length >= SHORTEST_BARCODE) && !/[.,]/.test(plain(text))
 }
 
 /** Takes a key, or what came at once, while something lies above the field, which then gets nothing but codes. */
