@@ -28,6 +28,19 @@ test('how many there are of a goods is looked up by its name, and where it lies 
   await expect(cards).toHaveCount(0)
   await page.keyboard.press('Enter')
   await expect(cards).toHaveCount(1, { timeout: 15_000 })
+  // the next code takes the place of the last one, also when the user has to come back to the field
+  await button('查询').click()
+  await goods.click()
+  await page.keyboard.type('6901100000065')
+  await page.keyboard.press('Enter')
+  await expect(cards).toContainText('100007')
+  // but not of a word that he is typing: neither when he comes back to the app, nor when he taps it
+  await page.keyboard.type('荧光')
+  await goods.dispatchEvent('focus')
+  await page.keyboard.type('笔')
+  await goods.click()
+  await page.keyboard.type('芯')
+  await expect(goods).toHaveValue('荧光笔芯')
   await back()
 
   await button('库位查询').click()

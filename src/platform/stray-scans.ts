@@ -39,7 +39,12 @@ export function watchStrayScans(): void {
   addEventListener('keydown', typed, true)
   keepNumbers()
   endSearches()
+  replaceSearched()
 }
+
+/** Whether Enter searches in a field of one line. */
+const searches = (element: EventTarget | null): element is HTMLInputElement =>
+  element instanceof HTMLInputElement && element.matches('[enterkeyhint=search]')
 
 /**
  * Many scanners send a code as one text that ends in a line break. A field of one line drops that; where Enter searches, it
@@ -49,7 +54,7 @@ function endSearches(): void {
   const came = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
     // a word that is being composed comes again when it is done
     if (!cancelable || !/[\r\n]$/.test(data ?? '')) return
-    if (!(target instanceof HTMLInputElement && target.matches('[enterkeyhint=search]'))) return
+    if (!searches(target)) return
     const terms = { bubbles: true, cancelable: true }
     const enter = target.form ? new Event('submit', terms) : new KeyboardEvent('keydown', { ...terms, key: 'Enter' })
     // the text isn't there yet
@@ -57,6 +62,18 @@ function endSearches(): void {
   }
   addEventListener('beforeinput', came, true)
   addEventListener('compositionend', came, true)
+}
+
+/**
+ * The tap that leads into a search field selects what stands there: the next code takes its place. Who comes back from another
+ * app has never left the field, and goes on with his word.
+ */
+function replaceSearched(): void {
+  const press = ({ target }: Event) => {
+    if (!searches(target) || target === document.activeElement) return
+    target.addEventListener('focus', () => target.select(), { once: true })
+  }
+  addEventListener('mousedown', press, true)
 }
 
 /** A field for a number keeps what it held: a barcode that is scanned while it has the focus is no price. */
