@@ -275,6 +275,15 @@ test('what an application asks for by now is not left out unasked', async () => 
   }
 })
 
+test('what the list tells of an application and its form leaves out is no change', async () => {
+  const path = 'goods/applyGoods/6001/update'
+  const { content } = await $http.get<{ formData: Application }>(path)
+  const { supplierName: _, ...formData } = content!.formData
+  await desk.order('on', { path, reply: { status: 2000, content: { formData } }, times: 2 })
+  await (await list()).press('处理', '海苔肉松卷')
+  expect(await told(await goodsForm())).toBe('保存成功')
+})
+
 test('who may handle an application but not open it makes its goods from the row; a new one needs nothing to begin from', async () => {
   const refusal = { status: 4030, message: '您没有权限查看新品申请' }
   await desk.order('on', { path: 'applyGoods/6001/update', reply: refusal, times: 3 })

@@ -36,9 +36,7 @@ export async function handle(page: DocumentListMixin, row: DocumentRow): Promise
   const supplier = isNew ? await newSupplier(application) : {}
   if (!supplier) return
   const askedSupplier = application.supplierName
-  const obj = encodeURIComponent(
-    JSON.stringify({ ...application, ...supplier, askedSupplier, asked: askedFor(application) }),
-  )
+  const obj = encodeURIComponent(JSON.stringify({ ...application, ...supplier, askedSupplier, asked: askedFor(now) }))
   await push(`/pages/goodsManagement/newGoodApplication/goodsAdd?obj=${obj}`)
 }
 
