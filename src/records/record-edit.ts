@@ -297,6 +297,8 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** Sends the record. What was entered stays on the screen until the server has taken it. */
   protected async confirmSave(): Promise<void> {
     if (!(await this.lookFirst()) || !(await this.mayGoAgain())) return
+    // also that question may have stood open for minutes
+    if (this.isStale() && !(await this.lookFirst())) return
     const reply = await this.sent(this.sendingText, () => this.send(this.body()))
     const done = isDone(reply)
     // without an answer the server may have taken it all the same

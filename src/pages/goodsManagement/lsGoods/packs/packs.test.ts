@@ -4,6 +4,7 @@ import type { GoodsLine } from '@/common/voucher'
 import AuditOrder from '@/forms/AuditOrder.vue'
 import type { Screen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectGoods } from '@/select-model'
 import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
@@ -231,6 +232,26 @@ test('what others change of a goods while it is being bound stays', async () => 
     await saving
   }
   expect(await stored()).toMatchObject([{ id: free.id, name, ratio: 6, price: 77, code: '6958200000013' }])
+})
+
+test('also while the question about a lost answer stands open', async () => {
+  const page = await open(PackageEdit)
+  const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
+  await Promise.all([page.bindGoods(), answer(SelectGoods, free)])
+  await type(page, 'ratio', '6')
+  await desk.order('on', { path: 'saveBigGoods', refuse: true })
+  await Promise.all([page.saveGoods(), answer(AlertBigMsg, true)])
+  const saving = page.saveGoods()
+  await answer(AlertBigMsg, true)
+  const question = await shown(QuestionDialog)
+  const goods = new GoodsEdit(openScreen(`${folder}/add`, { id: free.id! }))
+  await goods.getData()
+  goods.set({ price: 77 })
+  await goods.saveGoods()
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  question.end(true)
+  await saving.finally(() => later.mockRestore())
+  expect(await stored()).toMatchObject([{ id: free.id, ratio: 6, price: 77 }])
 })
 
 test('a price level begins with the small goods’ prices; a stored one keeps its own', async () => {
