@@ -286,9 +286,8 @@ export abstract class VoucherProtocol extends Edit {
   protected async lookFirst(): Promise<boolean> {
     if (!this.selectId) return true
     const now = await this.lookAgain()
-    const isSame = !now || this.serverCopy.isSame(now)
     this.seenAt = Date.now()
-    if (isSame) return now !== undefined
+    if (!now || this.serverCopy.isSame(now)) return now !== undefined
     if (this.unsaved) return this.goesOn(now)
     await this.showNow()
     return false
