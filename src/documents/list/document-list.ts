@@ -45,8 +45,8 @@ interface Change {
   request: () => Promise<ResponseEnvelope>
   /** It takes away what doesn't come back. */
   danger?: boolean
-  /** What the user has judged by what the list says of it: that is looked at again once he has agreed. */
-  judged?: DocumentRow
+  /** The row by which the user decides: it is looked at again once he has agreed. */
+  seen?: DocumentRow
   /** Says that it is done, where the server's message doesn't. */
   done?: (reply: ResponseEnvelope) => void
   /** What is said of a refusal without a reason. */
@@ -238,7 +238,7 @@ export class DocumentListMixin extends Behaviour {
     const { asksDelete = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, remove } = this.kind
     await this.confirmAndSend(asksDelete, {
       danger: true,
-      judged: row,
+      seen: row,
       request: () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
       done: ({ message }) => {
         // also where the list can't be read again
@@ -251,16 +251,16 @@ export class DocumentListMixin extends Behaviour {
 
   /** Asks the user, has the server change something, and says what became of it; true once it is done. */
   async confirmAndSend(question: string, change: Change): Promise<boolean> {
-    const { danger, judged } = change
-    return (await ask(question, { danger })) && (!judged || (await this.isAsSeen(judged))) && this.change(change)
+    const { danger, seen } = change
+    return (await ask(question, { danger })) && (!seen || (await this.isAsSeen(seen))) && this.change(change)
   }
   /** A colleague may have gone on with it since the list was read, and then it may no longer fit the search. */
-  private async isAsSeen(row: DocumentRow): Promise<boolean> {
+  private async isAsSeen(seen: DocumentRow): Promise<boolean> {
     const { list } = this
     await list.reload(true)
-    const now = list.rows.find(({ id }) => sameId(id, row.id))
+    const now = list.rows.find(({ id }) => sameId(id, seen.id))
     const hasFailed = list.status === 'failed'
-    if (!hasFailed && now && valueKey(now) === valueKey(row)) return true
+    if (!hasFailed && valueKey(now) === valueKey(seen)) return true
     toastFailure(hasFailed ? list.failure : CHANGED, 3000)
     return false
   }

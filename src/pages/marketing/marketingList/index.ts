@@ -44,7 +44,7 @@ const turns = (text: string, shown: RowButton['shown'], address: string, danger 
   run: (page, row) =>
     page.confirmAndSend(`是否确认${text}该活动`, {
       danger,
-      judged: danger ? undefined : row,
+      seen: danger ? undefined : row,
       request: () => $http.get(`${PROMOTIONS}/${address}`, { id: row.id }),
       done: () => toastSuccess(`${text}成功`),
     }),
