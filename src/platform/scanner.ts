@@ -13,11 +13,12 @@ export const scanner = {
 
 /** The code that the camera reads; an empty text once the user has been told that there is none. */
 export async function scanCode(failure = '扫描失败'): Promise<string> {
-  let told = failure
-  const code = await scanner.scan().catch(error => {
-    told = failureText(error, failure)
+  try {
+    const code = await scanner.scan()
+    if (!code) toastFailure(failure)
+    return code
+  } catch (error) {
+    toastFailure(failureText(error, failure))
     return ''
-  })
-  if (!code) toastFailure(told)
-  return code
+  }
 }
