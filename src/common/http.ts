@@ -94,8 +94,8 @@ export const HttpClient = {
     if (!checkSession()) throw new RequestLost()
     const session = sessionHeaders()
     const headers = { ...session, ...init.headers }
-    // The cache holds a question back for 20 seconds while the same one waits, perhaps for a lost answer. Only then it is passed
-    // by: to a server on another host that takes one more request.
+    // While a question waits, perhaps for a lost answer, the browser's cache holds the same one back for 20 seconds. That one
+    // goes past the cache, which costs a server on another host one more request.
     const isAgain = asked.has(address)
     asked.add(address)
     const sent: RequestInit = { ...init, headers, cache: isAgain ? 'no-store' : 'default' }
