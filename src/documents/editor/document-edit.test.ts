@@ -477,17 +477,20 @@ test('one or two digits, typed after an unknown code, open no goods but the one 
 })
 
 test('codes that have waited and bring nothing are all named, as long as their message should stand', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const page = await filled([])
   page.goAdd()
   const scan = (...codes: string[]) => Promise.all(codes.map(code => page.scanGoods(code)))
   await desk.order('on', { path: 'selectGoods', drop: true })
   await scan('饼干', '甲码', '乙码', '甲码')
-  expect(overlay.toast).toBe('查询失败：饼干；未查询到商品：甲码、乙码')
-  vi.advanceTimersByTime(3000)
-  await scan('丙码')
-  expect(overlay.toast).toBe('未查询到商品：丙码')
+  expect(overlay.toast).toBe('查询失败：饼干；未查询到商品：乙码、甲码')
+  // one that comes again begins anew
+  for (const code of ['甲码', '丙码']) {
+    vi.advanceTimersByTime(2000)
+    await scan(code)
+  }
+  expect(overlay.toast).toBe('未查询到商品：甲码、丙码')
 })
 
 test('codes that come over an open popup or a running save wait; those too late are said not to be taken', async () => {

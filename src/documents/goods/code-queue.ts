@@ -64,19 +64,19 @@ export class CodeQueue {
     }
   }
 
-  /** The codes that have just brought nothing, and why. */
-  private readonly missed = new Map<string, string>()
+  /** The codes that have just brought nothing, why, and when. */
+  private missed: readonly { why: string; code: string; at: number }[] = []
   /**
    * Says that a code has brought nothing. The next one that has waited may follow in the same blink: a code is named again with
    * it until it has stood there long enough to be read.
    */
   miss(why: string, code: string): void {
-    this.missed.set(code, why)
-    setTimeout(() => this.missed.delete(code), STANDS)
-    const missed = [...this.missed]
-    const named = (reason: string) => missed.flatMap(([one, its]) => (its === reason ? [one] : [])).join('、')
-    const reasons = new Set(this.missed.values())
-    toastFailure([...reasons].map(reason => `${reason}：${named(reason)}`).join('；'), STANDS)
+    const now = Date.now()
+    const unread = this.missed.filter(one => one.code !== code && now - one.at < STANDS)
+    this.missed = [...unread, { why, code, at: now }]
+    const codesOf = (reason: string) => this.missed.filter(one => one.why === reason).map(one => one.code)
+    const reasons = new Set(this.missed.map(one => one.why))
+    toastFailure([...reasons].map(reason => `${reason}：${codesOf(reason).join('、')}`).join('；'), STANDS)
   }
 
   private notice: { text: string } | undefined
