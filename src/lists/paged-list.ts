@@ -102,10 +102,14 @@ export class PagedList<Row> extends Behaviour {
     return this.rows.length === 0 && this.status === 'nomore'
   }
 
-  /** Asks for the first page anew; with `stays` for all the pages that are there. */
-  async reload(stays = false): Promise<void> {
+  /** All pages are read once more for the search in force. */
+  private readsAgain = false
+
+  /** Asks for the first page anew; with `stays` for all the pages that are there, and with `again` for what was searched before. */
+  async reload(stays = false, again = false): Promise<void> {
     const pages = stays ? Math.max(this.page, 1) : 1
     this.stays = stays
+    this.readsAgain = again
     const repeat = saidNow()
     const search = ++this.search
     // by its end the next page may be on its way already
@@ -208,7 +212,7 @@ export class PagedList<Row> extends Behaviour {
     while (replies.length < pages && !last && search === this.search) {
       const next = page + replies.length
       const numbers = Array.from({ length: Math.min(AT_ONCE, page + pages - next) }, (_, at) => next + at)
-      replies.push(...(await Promise.all(numbers.map(number => this.fetchPage(number, this.size)))))
+      replies.push(...(await Promise.all(numbers.map(number => this.fetchPage(number, this.size, this.readsAgain)))))
       // a list that isn't paged comes whole, however long it is
       last = replies.some(reply => ('last' in reply && reply.last) || rowsOf(reply).length !== this.size)
     }

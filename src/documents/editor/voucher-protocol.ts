@@ -286,8 +286,10 @@ export abstract class VoucherProtocol extends Edit {
   protected async lookFirst(): Promise<boolean> {
     if (!this.selectId) return true
     const now = await this.lookAgain()
+    const isSame = !now || this.serverCopy.isSame(now)
+    // comparing a long document takes a slow phone its time, too
     this.seenAt = Date.now()
-    if (!now || this.serverCopy.isSame(now)) return now !== undefined
+    if (isSame) return now !== undefined
     if (this.unsaved) return this.goesOn(now)
     await this.showNow()
     return false

@@ -257,7 +257,8 @@ export class DocumentListMixin extends Behaviour {
   /** A colleague may have gone on with it since the list was read, and then it may no longer fit the search. */
   private async isAsSeen(seen: DocumentRow): Promise<boolean> {
     const { list } = this
-    await list.reload(true)
+    // also after midnight, when "今天" would be another day
+    await list.reload(true, true)
     const now = list.rows.find(({ id }) => sameId(id, seen.id))
     const hasFailed = list.status === 'failed'
     if (!hasFailed && valueKey(now) === valueKey(seen)) return true
