@@ -134,6 +134,23 @@ test('barcodes stay as they were meant, however they are scanned and taken out',
   await expect(code('')).not.toBeFocused()
 })
 
+test('a figure that an input method composes stands there once', async ({ page }) => {
+  const steps = new DocumentSteps(page)
+  await signIn(page)
+  await steps.button('商品档案').last().click()
+  await steps.button('新建商品').last().click()
+  const price = page.getByLabel('进货价', { exact: true }).filter({ visible: true })
+  await price.click()
+  const keyboard = await page.context().newCDPSession(page)
+  const text = '1，280'
+  for (let end = 1; end <= text.length; end++) {
+    const composed = { text: text.slice(0, end), selectionStart: end, selectionEnd: end }
+    await keyboard.send('Input.imeSetComposition', composed)
+  }
+  await page.keyboard.insertText(text)
+  await expect(price).toHaveValue('1280')
+})
+
 test('who was typing a price as the app ended types it to its end, and others follow', async ({ page }) => {
   const steps = new DocumentSteps(page)
   const field = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true })
