@@ -485,6 +485,11 @@ test('codes that have waited and bring nothing are all named, as long as their m
   await desk.order('on', { path: 'selectGoods', drop: true })
   await scan('饼干', '甲码', '乙码', '甲码')
   expect(overlay.toast).toBe('查询失败：饼干；未查询到商品：乙码、甲码')
+  // one that is found at the second try is named no more
+  const found = scan('饼干', '乙码')
+  ;(await shown(ControlGood)).end()
+  await found
+  expect(overlay.toast).toBe('未查询到商品：甲码、乙码')
   // one that comes again begins anew
   for (const code of ['甲码', '丙码']) {
     vi.advanceTimersByTime(2000)

@@ -52,6 +52,8 @@ export class CodeQueue {
       while (this.codes.length > 0) {
         await this.free()
         const next = this.codes.shift() ?? ''
+        // what it brought before is over
+        this.missed = this.missed.filter(({ code }) => code !== next)
         this.tell()
         if (await this.take(next)) continue
         toastFailure(`${this.why()}未录入${[next, ...this.codes].join('、')}`, STANDS)
@@ -72,7 +74,7 @@ export class CodeQueue {
    */
   miss(why: string, code: string): void {
     const now = Date.now()
-    const unread = this.missed.filter(one => one.code !== code && now - one.at < STANDS)
+    const unread = this.missed.filter(one => now - one.at < STANDS)
     this.missed = [...unread, { why, code, at: now }]
     const codesOf = (reason: string) => this.missed.filter(one => one.why === reason).map(one => one.code)
     const reasons = new Set(this.missed.map(one => one.why))
