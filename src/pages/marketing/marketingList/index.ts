@@ -44,6 +44,7 @@ const turns = (text: string, shown: RowButton['shown'], address: string, danger 
   run: (page, row) =>
     page.confirmAndSend(`是否确认${text}该活动`, {
       danger,
+      // one that runs is ended all the same, whatever it says by now
       seen: danger ? undefined : row,
       request: () => $http.get(`${PROMOTIONS}/${address}`, { id: row.id }),
       done: () => toastSuccess(`${text}成功`),
