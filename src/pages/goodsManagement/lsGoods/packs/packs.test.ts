@@ -234,7 +234,7 @@ test('what others change of a goods while it is being bound stays', async () => 
   expect(await stored()).toMatchObject([{ id: free.id, name, ratio: 6, price: 77, code: '6958200000013' }])
 })
 
-test('also while the question about a lost answer stands open', async () => {
+test('what others change of it while the question about a lost answer stands open stays, too', async () => {
   const page = await open(PackageEdit)
   const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
   await Promise.all([page.bindGoods(), answer(SelectGoods, free)])
