@@ -8,7 +8,8 @@ export const SHORTEST_BARCODE = 8
 
 /** Whether what is typed goes into an element. */
 export const takesText = (element: EventTarget | null): boolean =>
-  element instanceof Element && element.matches('textarea, input:not([type=checkbox], [type=radio], [readonly])')
+  element instanceof Element &&
+  element.matches('textarea, input:not([type=checkbox]):not([type=radio]):not([readonly])')
 
 /** Whoever has a use for keys of his own, such as a popup with a keypad, says here whether he takes one. */
 export const claims = { key: (_event: KeyboardEvent): boolean => false }
