@@ -44,6 +44,8 @@ async function freePort(port) {
 }
 
 step('Type check', ['vue-tsc', '--noEmit'])
+// Node's types know more than the oldest browser does
+step('Type check of the app alone', ['vue-tsc', '--noEmit', '--project', 'src'])
 step('Lint', ['biome', 'check', '--error-on-warnings'])
 
 const unit = join(reports, 'unit.json')

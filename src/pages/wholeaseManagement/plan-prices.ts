@@ -130,7 +130,8 @@ function raised(price: number, { calcValue, addPriceType, wipeType = '' }: Price
  */
 function stepFor(rows: readonly PlanRow[], quantity: number): PlanRow | undefined {
   const endOf = ({ end }: PlanRow) => toNumber(end) || Number.POSITIVE_INFINITY
-  const on = (count: number) => rows.filter(row => toNumber(row.start) <= count && count <= endOf(row)).at(-1)
+  const lastFirst = [...rows].reverse()
+  const on = (count: number) => lastFirst.find(row => toNumber(row.start) <= count && count <= endOf(row))
   const isBelowOne = rows.some(({ start }) => quantity < toNumber(start))
   const passed = rows.map(endOf).filter(end => end < quantity)
   return on(quantity) ?? (isBelowOne ? on(Math.max(...passed)) : undefined)

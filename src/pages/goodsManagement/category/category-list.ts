@@ -46,7 +46,7 @@ export class CategoryList extends DocumentListMixin {
   }
 
   protected override get filters() {
-    return { timeType: '', 'search.parent_id_eq': this.levelList.at(-1)?.id }
+    return { timeType: '', 'search.parent_id_eq': this.levelList[this.levelList.length - 1]?.id }
   }
 
   /** Lists the categories below one. The search that has found it ends there: they have other names. */
