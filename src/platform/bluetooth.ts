@@ -89,7 +89,8 @@ export const bluetooth: BluetoothCentral = {
   },
   async write(deviceId, service, characteristic, bytes) {
     const target = await (await server(deviceId).getPrimaryService(service)).getCharacteristic(characteristic)
-    await target.writeValueWithResponse(bytes)
+    // before Chrome 85 there is only the older one, which does the same
+    await (target.writeValueWithResponse?.(bytes) ?? target.writeValue(bytes))
   },
   onLinkChange: changed => void listeners.add(changed),
 }
