@@ -1,11 +1,12 @@
 import { nextTick, watch } from 'vue'
+import { mark } from '@/components/mark'
 import { moved } from '@/platform/overlay'
 
 /** A row that something is missing in comes into sight, takes the focus where it is typed, and is marked for a moment. */
 export function pointOut(row: HTMLElement | null | undefined): void {
   row?.scrollIntoView({ block: 'center' })
   row?.querySelector<HTMLElement>('input, textarea')?.focus({ preventScroll: true })
-  row?.animate?.([{ background: 'var(--danger-soft)' }, { background: 'var(--danger-soft)', offset: 0.6 }, {}], 2500)
+  mark(row, 'var(--danger-soft)')
 }
 
 /** Leads to the field that a page has `pointed` out, once its view is drawn. */
