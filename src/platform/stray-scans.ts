@@ -1,4 +1,5 @@
 import { toastFailure } from './overlay'
+import { selectText } from './select-text'
 
 /** The longest time between two keys of a slow scanner, in milliseconds. Nobody means to type so much at a button. */
 export const NEXT_KEY = 300
@@ -72,7 +73,7 @@ function endSearches(): void {
 function replaceSearched(): void {
   const press = ({ target }: Event) => {
     if (!searches(target) || target === document.activeElement) return
-    target.addEventListener('focus', () => target.select(), { once: true })
+    target.addEventListener('focus', () => selectText(target), { once: true })
   }
   addEventListener('mousedown', press, true)
 }
