@@ -57,7 +57,9 @@ test('the second half of a double tap presses nothing that the first has brought
   await fingers('touchEnd', 0)
   await expect(text('共 3 条商品')).toBeVisible()
 
-  // a practised user goes on typing right after his answer: only where he has tapped a second tap does nothing
+  // a practised user goes on typing right after his answer: only where he has tapped a second tap does nothing,
+  // also where a notch moves the app aside
+  await touch.send('Emulation.setSafeAreaInsetsOverride', { insets: { left: 60 } })
   await document.scan('100003')
   const sure = page.getByRole('alertdialog').getByRole('button', { name: '确定' })
   await sure.click({ trial: true })
