@@ -239,3 +239,21 @@ test('an app that lay open over night shows what its user may do today', async (
   await new DocumentSteps(page).back()
   await expect(page.locator('main li')).toHaveCount(0)
 })
+
+test("nothing lies under a phone's notch, however the phone is held", async ({ page }) => {
+  const phone = await page.context().newCDPSession(page)
+  const hold = async (width: number, height: number, insets: Record<string, number>) => {
+    await page.setViewportSize({ width, height })
+    await phone.send('Emulation.setSafeAreaInsetsOverride', { insets })
+  }
+  await hold(320, 693, { top: 48, bottom: 28 })
+  await signIn(page)
+  await page.getByRole('button', { name: '采购任务验收', exact: true }).click()
+  await page.getByRole('button', { name: '编辑', exact: true }).first().click()
+  await page.getByRole('button', { name: /下一步/ }).click()
+  await page.getByText('巨峰葡萄').click()
+  const popup = page.getByRole('dialog')
+  expect((await popup.boundingBox())!.y).toBe(48)
+  await hold(693, 320, { left: 48, right: 48, bottom: 21 })
+  expect(await popup.boundingBox()).toMatchObject({ x: 48, width: 693 - 2 * 48 })
+})
