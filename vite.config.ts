@@ -46,7 +46,7 @@ function iconPictures(): Plugin {
   }
 }
 
-/** Leaves a margin between flex items where a gap is asked for: web views before Chrome 84 know no gap there. */
+/** Leaves a margin between flex items where a gap is asked for: before Chrome 84 and Safari 14.1 there is no gap. */
 const flexGap: CssPlugin = {
   postcssPlugin: 'flex-gap',
   Once(root, { postcss }) {
@@ -58,8 +58,8 @@ const flexGap: CssPlugin = {
       const margin = styles.get('flex-direction') === 'column' ? `margin-top: ${gap[0]}` : `margin-left: ${gap.pop()}`
       margins += `${rule.selectors.map(selector => `${selector} > * + *`)} { ${margin} }`
     })
-    // "revert" came with the same Chrome
-    const fallback = `@supports not (color: revert) { ${margins} }`
+    // "revert" came with the same Chrome, "scroll-margin" with the same Safari
+    const fallback = `@supports not ((color: revert) and (scroll-margin-top: 0)) { ${margins} }`
     if (margins) root.prepend(postcss.parse(fallback, { from: root.source?.input.file }))
   },
 }
