@@ -1,4 +1,5 @@
 import type { CapacitorConfig } from '@capacitor/cli'
+import { dependencies } from './package.json'
 
 // scripts/phone.mjs names the server for which the app is built
 const plainHttp = process.env.VITE_SERVER_ADDRESS?.startsWith('http:') ?? false
@@ -13,6 +14,8 @@ const config: CapacitorConfig = {
   loggingBehavior: 'none',
   // for the pictures of a server without https
   android: { allowMixedContent: plainHttp, minWebViewVersion: 80 },
+  // files are for Android's updates: the App Store refuses apps that reach for their dates without a declared reason
+  ios: { includePlugins: Object.keys(dependencies).filter(name => name !== '@capacitor/filesystem') },
 }
 
 export default config
