@@ -20,7 +20,9 @@ test('a cancelled choice is none; a refused camera and a lost picture are failur
   // of a hundred
   expect(getPhoto.mock.lastCall?.[0].quality).toBeGreaterThan(50)
   getPhoto.mockRejectedValueOnce(new Error('User denied access to camera'))
-  await expect(phonePictures.choose()).rejects.toBeInstanceOf(NotHere)
+  await expect(phonePictures.choose()).rejects.toEqual(new NotHere('无法使用相机'))
+  getPhoto.mockRejectedValueOnce(new Error('User denied access to photos'))
+  await expect(phonePictures.choose()).rejects.toEqual(new NotHere('无法访问相册'))
   getPhoto.mockRejectedValueOnce(new Error('Unable to process image'))
   await expect(phonePictures.choose()).rejects.toThrow('Unable')
 })

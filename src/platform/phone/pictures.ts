@@ -31,6 +31,7 @@ async function unlessCancelled<T>(photos: () => Promise<T>): Promise<T | undefin
     return await photos()
   } catch (error) {
     if (/cancel/i.test(String(error))) return undefined
+    if (/denied access to photos/i.test(String(error))) throw new NotHere('无法访问相册')
     throw /denied/i.test(String(error)) ? new NotHere('无法使用相机') : error
   }
 }
