@@ -1,3 +1,5 @@
+import { openStore } from './database'
+
 /** The protected store of passwords. */
 export interface Credentials {
   /** The secret of an entry; nothing when there is none or the store can't be used. */
@@ -53,23 +55,7 @@ async function key(): Promise<CryptoKey> {
   return (await read()) ?? made
 }
 
-let database: Promise<IDBDatabase> | undefined
+const transact = openStore('credentials', 'secrets')
 
-function openDatabase(): Promise<IDBDatabase> {
-  database ??= new Promise<IDBDatabase>((resolve, reject) => {
-    const opening = indexedDB.open('credentials', 1)
-    opening.onupgradeneeded = () => opening.result.createObjectStore('secrets')
-    opening.onsuccess = () => resolve(opening.result)
-    opening.onerror = () => reject(opening.error)
-  })
-  return database
-}
-
-async function request<T>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> {
-  const transaction = (await openDatabase()).transaction('secrets', mode)
-  const asked = ask(transaction.objectStore('secrets'))
-  return new Promise((resolve, reject) => {
-    transaction.oncomplete = () => resolve(asked.result)
-    transaction.onabort = () => reject(transaction.error)
-  })
-}
+const request = async <T>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> =>
+  (await transact(mode, ask)).result

@@ -39,3 +39,27 @@ test('a database that never opens holds nobody up for good, and is opened anew b
     expect(open).toHaveBeenCalledTimes(times)
   }
 })
+
+test('where the page gets no connection any more, a new frame in it does; both go when that has ended, too', async () => {
+  const soon = (asked: Record<string, unknown>, event: string) => {
+    queueMicrotask(() => (asked[event] as () => void)())
+    return asked
+  }
+  const put = vi.fn()
+  const connection = { transaction: () => soon({ objectStore: () => ({ put }) }, 'oncomplete'), onclose() {} }
+  const contentWindow = { indexedDB: { open: () => soon({ result: connection }, 'onsuccess') } }
+  const frames = new Set<object>()
+  const createElement = () => {
+    const frame = { contentWindow, remove: () => frames.delete(frame) }
+    frames.add(frame)
+    return frame
+  }
+  vi.stubGlobal('indexedDB', { open: () => soon({ error: new Error('Connection lost') }, 'onerror') })
+  vi.stubGlobal('document', { createElement, body: { append() {} } })
+  for (const times of [1, 2]) {
+    await keptTexts.write([['key', 'text']])
+    expect([put.mock.calls.length, frames.size]).toEqual([times, 1])
+    connection.onclose()
+    expect(frames.size).toBe(0)
+  }
+})
