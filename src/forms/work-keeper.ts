@@ -101,7 +101,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   protected abstract takeUp(work: Work & Kept, lines: object[]): void
 
   /** Brings the kept texts up to what is on the screen. Changes that come while others are written go together. */
-  private keep(): void {
+  private keep(again = true): void {
     if (this.due || this.waits || (!this.kept && !this.page.unsaved)) return
     this.due = true
     this.queue = this.queue.then(async () => {
@@ -109,9 +109,11 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       this.due = false
       const work = this.page.unsaved ? this.work() : undefined
       await (work ? this.write(work) : this.drop()).catch(() => {
-        // lines that may not have arrived go once more with the next change
+        // all lines go once more, since some may not have arrived: at once, for a phone that falls asleep may have cut this off,
+        // else with the next change
         this.serials.clear()
-        this.warn()
+        if (again) this.keep(false)
+        else this.warn()
       })
     })
   }

@@ -614,6 +614,12 @@ test('what another window or an earlier visit has left is found, until it is sav
   expect([draftsOf(path), storage.get('drafts')]).toEqual([[], ''])
 })
 
+test('what a phone cuts off when it falls asleep is written again without another change', async () => {
+  written.mockRejectedValueOnce(new Error('Connection lost'))
+  await (await open()).apply({ header, lines: [biscuit] })
+  expect(await drafts(1)).toMatchObject({ lines: 1 })
+})
+
 test('a store that is full disturbs nothing, and gets every line once it has room', async () => {
   written.mockRejectedValue(new Error('full'))
   const page = await open()
