@@ -2,15 +2,15 @@ import { expect, type Page } from '@playwright/test'
 import { DocumentSteps } from './document'
 import { signIn } from './office'
 
-/** A label printer that keeps what it gets. The browser finds it when it is asked for a device. */
-async function providePrinter(page: Page): Promise<void> {
-  await page.addInitScript(() => {
+/** A label printer that keeps what it gets. The browser finds it when it is asked for a device, and writes by this name. */
+async function providePrinter(page: Page, write: string): Promise<void> {
+  await page.addInitScript(writeValue => {
     const printed: number[] = []
     const part = (name: string) => `49535343-${name}-4ae5-8fa9-9fafd205e455`
     const characteristic = (name: string, write: boolean) => ({
       uuid: part(name),
       properties: { write, notify: !write },
-      writeValueWithResponse: async (bytes: Uint8Array) => void printed.push(...bytes),
+      [writeValue]: async (bytes: Uint8Array) => void printed.push(...bytes),
     })
     const characteristics = [characteristic('8841', true), characteristic('1e4d', false)]
     const service = {
@@ -33,12 +33,12 @@ async function providePrinter(page: Page): Promise<void> {
     const bluetooth = { getAvailability: async () => true, requestDevice: async () => device }
     Object.defineProperty(navigator, 'bluetooth', { value: bluetooth })
     Object.assign(window, { printed: () => new TextDecoder('gb18030').decode(Uint8Array.from(printed)) })
-  })
+  }, write)
 }
 
 /** Signs in and links the printer, from whose settings the templates of labels are reached too. */
-export async function linkPrinter(page: Page): Promise<DocumentSteps> {
-  await providePrinter(page)
+export async function linkPrinter(page: Page, write = 'writeValueWithResponse'): Promise<DocumentSteps> {
+  await providePrinter(page, write)
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.button('我的').click()

@@ -48,7 +48,8 @@ test('a printer is found once, and prints the tags of a document while the user 
 })
 
 test('a label is laid out with a finger, printed as it stands, saved and made the default', async ({ page }) => {
-  const { button, sheet } = await linkPrinter(page)
+  // as before Chrome 85
+  const { button, sheet } = await linkPrinter(page, 'writeValue')
   const finger = await page.context().newCDPSession(page)
   /** Drags what says this, by pixels of the label: the screen shows it as large as there is room. */
   async function drag(text: string, right: number, down: number): Promise<void> {
