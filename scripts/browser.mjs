@@ -1,6 +1,9 @@
-import { accessSync, constants, existsSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { run } from './install.mjs'
+import { brotliDecompressSync } from 'node:zlib'
+import { root, run } from './install.mjs'
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
 const elsewhere = [
@@ -18,12 +21,16 @@ function isProgram(file) {
   }
 }
 
-/** A Chromium or Chrome of this machine: the one that CHROMIUM_PATH names, or one that is installed. */
-export function findBrowser() {
-  if (process.env.CHROMIUM_PATH) return process.env.CHROMIUM_PATH
+function findOnPath(...names) {
   const folders = (process.env.PATH ?? '').split(delimiter)
-  return [...folders.flatMap(folder => names.map(name => join(folder, name))), ...elsewhere].find(isProgram)
+  return folders.flatMap(folder => names.map(name => join(folder, name))).find(isProgram)
 }
+
+/** A Chromium or Chrome of this machine: the one that CHROMIUM_PATH names, or one that is installed. */
+export const findBrowser = () => process.env.CHROMIUM_PATH || findOnPath(...names) || elsewhere.find(isProgram)
+
+const canInstall = () => existsSync('/etc/debian_version') && process.getuid?.() === 0
+const quiet = { DEBIAN_FRONTEND: 'noninteractive' }
 
 /** The same, but installs a browser when there is none. */
 export async function provideBrowser() {
@@ -34,13 +41,49 @@ export async function provideBrowser() {
   const own = () => (existsSync(chromium.executablePath()) ? chromium.executablePath() : undefined)
   if (own()) return own()
   console.log('No Chromium or Chrome here: installing one …')
-  if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
+  if (canInstall()) {
     // comes with the libraries it needs, which a fetched one would miss on a bare Debian
-    const quiet = { DEBIAN_FRONTEND: 'noninteractive' }
     run('apt-get', ['update'], quiet)
     run('apt-get', ['install', '-y', 'chromium'], quiet)
     if (findBrowser()) return findBrowser()
   }
   run('npx', ['playwright', 'install', 'chromium'])
   return own()
+}
+
+/** Chromium 80, the oldest that the app promises to run in, once it is fetched. */
+export const oldest = join(root, 'node_modules/.chromium-80')
+/** Of the package that holds it: nothing else is ever run. */
+const CHECKSUM = 'Wer2QuygxsCov5bM2+8CLa6qYpNsc5AxYTlgTne00aFoxFP491LGJRxOQtGnYtsJP6UG4pB0SfrwTyPnLys1Lw=='
+
+/** Whether Debian's WebKit, the engine of iPhones, can be driven here. */
+export const hasWebKit = () => !!findOnPath('WebKitWebDriver') && !!findOnPath('xvfb-run')
+
+/** Installs the browsers that Playwright doesn't drive, where there are any for this machine. Nobody waits long for them. */
+export function provideOthers() {
+  if (!existsSync(oldest) && `${process.platform} ${process.arch}` === 'linux x64') fetchOldest()
+  if (hasWebKit() || !canInstall()) return
+  // where nothing can be fetched, each of some 60 packages would be waited for
+  const isReached = run('timeout', ['60', 'apt-get', 'update', '-o', 'APT::Update::Error-Mode=any'])
+  const packages = ['webkit2gtk-driver', 'xvfb', 'xauth']
+  if (isReached) run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet)
+}
+
+/** An npm package of its year holds it. */
+function fetchOldest() {
+  console.log('Fetching Chromium 80 …')
+  const folder = `${oldest}-new`
+  const limits = ['--fetch-retries=0', '--fetch-timeout=20000']
+  try {
+    mkdirSync(folder, { recursive: true })
+    execFileSync('npm', ['pack', 'chrome-aws-lambda@2.1.1', '--silent', '--pack-destination', folder, ...limits])
+    const packed = readFileSync(`${folder}/chrome-aws-lambda-2.1.1.tgz`)
+    if (createHash('sha512').update(packed).digest('base64') !== CHECKSUM) throw new Error('another file came')
+    const program = execFileSync('tar', ['-xzO', 'package/bin/chromium.br'], { input: packed, maxBuffer: 1e9 })
+    writeFileSync(`${folder}/chromium`, brotliDecompressSync(program), { mode: 0o755 })
+    renameSync(`${folder}/chromium`, oldest)
+  } catch ({ message }) {
+    console.log(`It can't be fetched: ${message}`)
+  }
+  rmSync(folder, { recursive: true, force: true })
 }

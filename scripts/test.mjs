@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { provideBrowser } from './browser.mjs'
+import { provideBrowser, provideOthers } from './browser.mjs'
 import { installPackages, run } from './install.mjs'
 
 installPackages()
@@ -61,6 +61,7 @@ const built = join(reports, 'dist')
 if (step('Build', ['vite', 'build', '--logLevel', 'warn', '--outDir', built, '--emptyOutDir'])) {
   const browser = await provideBrowser()
   if (browser) {
+    provideOthers()
     const pages = join(reports, 'browser.json')
     const env = {
       CHROMIUM_PATH: browser,

@@ -1,0 +1,101 @@
+import { expect, test } from '@playwright/test'
+import { lsMenuList } from '../src/common/menu'
+import { openOldest, openWebKit } from './browsers'
+
+/** What is tapped, and typed there. */
+type Step = [name: string, text?: string]
+
+const signIn: Step[] = [
+  ['商户编号', '800001'],
+  ['请输入用户账号', 'lin'],
+  ['请输入用户密码', '123456'],
+  ['已阅读并同意'],
+  ['登录'],
+]
+const work: Step[] = [
+  ['类别管理'],
+  ['请输入类别信息', '99'],
+  ['查询'],
+  // takes the place of what stood there
+  ['请输入类别信息', '1111\r'],
+  ['休闲零食'],
+  ['返回'],
+  ['报溢入库'],
+  ['新建单据'],
+  // marks what is missing
+  ['下一步'],
+  ['点击选择报溢机构'],
+  ['人民路店'],
+  ['点击选择报溢仓库'],
+  ['门店仓'],
+  ['确定'],
+  ['点击选择经手人'],
+  ['陈文静'],
+  ['下一步'],
+  ['扫描商品条码', '100002\r'],
+  ['7'],
+  ['确认'],
+  ['保存单据'],
+]
+
+/** In the page: keeps what goes wrong. Vue tells that to the console. */
+function watch(): void {
+  const keep = (problem: unknown) => void Object.assign(window, { problem: String(problem) })
+  console.error = keep
+  addEventListener('error', ({ message }) => keep(message))
+  addEventListener('unhandledrejection', ({ reason }) => keep(reason))
+}
+
+/** In the page: leaves the function that was opened, once it has loaded. */
+function leave(): boolean {
+  const back = document.querySelector<HTMLElement>('.back')
+  if (!back || document.querySelector('.mask')) return false
+  back.click()
+  return true
+}
+
+/** In the page: where a tap meets the last button or field of such a name; else what can be read there. */
+function find(name: string): { x: number; y: number } | string {
+  const all = document.querySelectorAll('button:not([aria-disabled=true]), input, textarea, label')
+  const nameOf = (element: Element) => element.getAttribute('aria-label') ?? element.textContent!
+  for (const element of [...all].reverse().filter(element => nameOf(element).includes(name))) {
+    element.scrollIntoView({ block: 'nearest' })
+    const { x, y, width, height } = element.getBoundingClientRect()
+    const place = { x: x + width / 2, y: y + height / 2 }
+    if (element.contains(document.elementFromPoint(place.x, place.y))) return place
+  }
+  return document.querySelector('#app')!.textContent!
+}
+
+for (const [name, open] of Object.entries({ 'Chromium 80': openOldest, WebKit: openWebKit })) {
+  test(`the app works in ${name}`, async ({ baseURL }) => {
+    test.slow()
+    const page = await open(baseURL!).catch(({ message }) => {
+      console.log(`${name} doesn't start on this machine, so its test is skipped: ${message.split('\n')[0]}`)
+    })
+    if (!page) return test.skip()
+
+    const see = (inPage: string) => page.run(`window.problem || ${inPage}`)
+    const take = async ([name, text]: Step) => {
+      let place: unknown
+      const look = async () => (place = await see(`(${find})('${name}')`))
+      await expect.poll(look, { message: `${name} takes taps`, intervals: [50] }).toHaveProperty('x')
+      const { x, y } = place as { x: number; y: number }
+      await page.tap(x, y)
+      if (text) await page.type(text)
+    }
+
+    for (const step of signIn) await take(step)
+    await page.run(`(${watch})()`)
+    const titles = lsMenuList.flatMap(({ menuList }) => menuList.filter(one => !one.disabled).map(one => one.title))
+    const entries = 'document.querySelectorAll("main li button")'
+    await expect.poll(() => see(`${entries}.length`)).toBe(titles.length)
+    for (const [i, title] of titles.entries()) {
+      await page.run(`${entries}[${i}].click()`)
+      await expect.poll(() => see(`(${leave})()`), { message: `${title} opens`, intervals: [20] }).toBe(true)
+    }
+    for (const step of work) await take(step)
+    await expect.poll(() => see('document.body.textContent')).toContain('保存成功')
+    await page.close()
+  })
+}

@@ -1,0 +1,75 @@
+import { spawn } from 'node:child_process'
+import { setTimeout as wait } from 'node:timers/promises'
+import { chromium } from '@playwright/test'
+import { hasWebKit, oldest } from '../scripts/browser.mjs'
+
+// Pages in browsers that Playwright doesn't drive. In what is typed there, `\r` is Enter.
+
+/** Chromium 80 is too old: Playwright can only start it. Messages tell the page what to do, one at a time. */
+export async function openOldest(url: string) {
+  const args = ['--no-zygote', '--window-size=390,844']
+  const browser = await chromium.launch({ executablePath: oldest, args, timeout: 30_000 })
+  const session = await browser.newBrowserCDPSession()
+  const { targetId } = await session.send('Target.createTarget', { url: 'about:blank' })
+  const { sessionId } = await session.send('Target.attachToTarget', { targetId })
+  const send = (method: string, params: object) =>
+    new Promise<{ result: { value: unknown } }>(resolve => {
+      session.once('Target.receivedMessageFromTarget', ({ message }) => resolve(JSON.parse(message).result))
+      void session.send('Target.sendMessageToTarget', { sessionId, message: JSON.stringify({ id: 1, method, params }) })
+    })
+  await send('Page.navigate', { url })
+  return {
+    run: async (expression: string) =>
+      (await send('Runtime.evaluate', { expression, returnByValue: true })).result.value,
+    tap: (x: number, y: number) => send('Input.synthesizeTapGesture', { x, y, gestureSourceType: 'touch' }),
+    async type(keys: string) {
+      for (const text of keys) {
+        await send('Input.dispatchKeyEvent', { type: 'keyDown', key: text === '\r' ? 'Enter' : text, text })
+      }
+    },
+    close: () => browser.close(),
+  }
+}
+
+/** Debian's WebKit isn't Playwright's own. WebDriver tells it what to do, on a screen that nobody sees. */
+export async function openWebKit(url: string) {
+  if (!hasWebKit()) throw new Error('WebKitWebDriver or xvfb-run is missing')
+  const port = 20_000 + (process.pid % 10_000)
+  // It ends when nobody can write to it any more, however the test ends. Ctrl+C would end only a part of it: it stands apart.
+  const driver = spawn('xvfb-run', ['-a', 'sh', '-c', `WebKitWebDriver --port=${port} & cat; kill $!`], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  })
+  let session = `http://127.0.0.1:${port}/session`
+  const send = async (order: string, body: object) => {
+    // it waits for good for a browser that has ended
+    const terms = { method: 'POST', body: JSON.stringify(body), signal: AbortSignal.timeout(30_000) }
+    const reply = await fetch(session + order, terms)
+    const { value } = (await reply.json()) as { value: { sessionId: string; message: string } }
+    if (!reply.ok) throw new Error(value.message)
+    return value
+  }
+  const act = (type: string, actions: object[]) => send('/actions', { actions: [{ type, id: type, actions }] })
+
+  for (let tries = 0; tries < 300 && !(await fetch(session).catch(() => false)); tries++) await wait(100)
+  session += `/${(await send('', { capabilities: {} })).sessionId}`
+  await send('/window/rect', { width: 390, height: 844 })
+  await send('/url', { url })
+  return {
+    run: (expression: string): Promise<unknown> => send('/execute/sync', { script: `return ${expression}`, args: [] }),
+    tap: (x: number, y: number) =>
+      act('pointer', [
+        { type: 'pointerMove', x: Math.round(x), y: Math.round(y) },
+        { type: 'pointerDown', button: 0 },
+        { type: 'pointerUp', button: 0 },
+      ]),
+    type(keys: string) {
+      const press = (value: string) => [
+        { type: 'keyDown', value },
+        { type: 'keyUp', value },
+      ]
+      return act('key', [...keys.replace('\r', '\uE006')].flatMap(press))
+    },
+    close: () => driver.stdin.end(),
+  }
+}
