@@ -19,26 +19,22 @@ export function pressBack(): void {
   else back()
 }
 
+/** More often than anybody presses the key while the app is busy. */
+const SPARES = 10
+
 /**
- * Makes a browser's back key press the app's. The app's screens are no history entries; one spare entry lies over the
- * app's first, and is laid there again each time the key has taken it away. An address that is typed into the running app
- * only waits there for the next reload.
+ * Makes a browser's back key press the app's. The app's screens are no history entries: it stays on the uppermost of some
+ * spare ones. From wherever the key leads it goes up again, and coming back there is the press. An address that is typed into
+ * the running app lies above until the next reload.
  */
 export function listenForBackKey(): void {
-  let typed = ''
-  const spare = () => history.pushState('spare', '', typed)
-  if (history.state !== 'spare') spare()
+  // The key passes over entries that were laid without a tap, and would leave the app. An older version has left a word there.
+  const lay = () => {
+    for (let at = Number(history.state) || 0; at < SPARES; ) history.pushState(++at, '')
+  }
+  addEventListener('click', lay, true)
   addEventListener('popstate', () => {
-    if (history.state === 'spare') {
-      if (typed) history.replaceState('spare', '', typed)
-      return
-    }
-    if (location.hash) {
-      typed = location.hash
-      history.back()
-      return
-    }
-    spare()
-    pressBack()
+    if (history.state === SPARES) pressBack()
+    else if (history.state > 0) history.go(SPARES - history.state)
   })
 }

@@ -43,8 +43,8 @@ export const runtime: Runtime = {
   installedVersion: async () => undefined,
   downloadPackage: () => Promise.reject(new NotHere()),
   installPackage: () => Promise.reject(new NotHere()),
-  // leaves for the page before the app's first, over the app's two history entries
-  quit: () => history.go(-2),
+  // leaves for the page before the app's first, over the spare entries that back-key.ts has numbered
+  quit: () => history.go(-1 - history.state),
   dial: phone => location.assign(`tel:${phone.replace(/[^\d+]/g, '')}`),
   launchApp: () => Promise.reject(new NotHere()),
   takeReferrer: () => undefined,
