@@ -4,6 +4,7 @@ import { openOldest, openWebKit } from './browsers'
 
 /** What is tapped, and typed there. */
 type Step = [name: string, text?: string]
+const BACK_KEY = "the phone's own back key"
 
 const signIn: Step[] = [
   ['商户编号', '800001'],
@@ -19,7 +20,7 @@ const work: Step[] = [
   // takes the place of what stood there
   ['请输入类别信息', '1111\r'],
   ['休闲零食'],
-  ['返回'],
+  [BACK_KEY],
   ['报溢入库'],
   ['新建单据'],
   // marks what is missing
@@ -77,6 +78,7 @@ for (const [name, open] of Object.entries({ 'Chromium 80': openOldest, WebKit: o
 
     const see = (inPage: string) => page.run(`window.problem || ${inPage}`)
     const take = async ([name, text]: Step) => {
+      if (name === BACK_KEY) return page.back()
       let place: unknown
       const look = async () => (place = await see(`(${find})('${name}')`))
       await expect.poll(look, { message: `${name} takes taps`, intervals: [50] }).toHaveProperty('x')

@@ -27,6 +27,7 @@ export async function openOldest(url: string) {
         await send('Input.dispatchKeyEvent', { type: 'keyDown', key: text === '\r' ? 'Enter' : text, text })
       }
     },
+    back: () => send('Runtime.evaluate', { expression: 'history.back()' }),
     close: () => browser.close(),
   }
 }
@@ -70,6 +71,8 @@ export async function openWebKit(url: string) {
       ]
       return act('key', [...keys.replace('\r', '\uE006')].flatMap(press))
     },
+    // unlike history.back(), it skips what was laid there without a tap
+    back: () => send('/back', {}),
     close: () => driver.stdin.end(),
   }
 }
