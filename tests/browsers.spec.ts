@@ -71,10 +71,11 @@ function find(name: string): { x: number; y: number } | string {
 for (const [name, open] of Object.entries({ 'Chromium 80': openOldest, WebKit: openWebKit })) {
   test(`the app works in ${name}`, async ({ baseURL }) => {
     test.slow()
-    const page = await open(baseURL!).catch(({ message }) => {
+    const page = await open().catch(({ message }) => {
       console.log(`${name} doesn't start on this machine, so its test is skipped: ${message.split('\n')[0]}`)
     })
     if (!page) return test.skip()
+    await page.go(baseURL!)
 
     const see = (inPage: string) => page.run(`window.problem || ${inPage}`)
     const take = async ([name, text]: Step) => {

@@ -6,7 +6,7 @@ import { hasWebKit, oldest } from '../scripts/browser.mjs'
 // Pages in browsers that Playwright doesn't drive. In what is typed there, `\r` is Enter.
 
 /** Chromium 80 is too old: Playwright can only start it. Messages tell the page what to do, one at a time. */
-export async function openOldest(url: string) {
+export async function openOldest() {
   const args = ['--no-zygote', '--window-size=390,844']
   const browser = await chromium.launch({ executablePath: oldest, args, timeout: 30_000 })
   const session = await browser.newBrowserCDPSession()
@@ -17,8 +17,8 @@ export async function openOldest(url: string) {
       session.once('Target.receivedMessageFromTarget', ({ message }) => resolve(JSON.parse(message).result))
       void session.send('Target.sendMessageToTarget', { sessionId, message: JSON.stringify({ id: 1, method, params }) })
     })
-  await send('Page.navigate', { url })
   return {
+    go: (url: string) => send('Page.navigate', { url }),
     run: async (expression: string) =>
       (await send('Runtime.evaluate', { expression, returnByValue: true })).result.value,
     tap: (x: number, y: number) => send('Input.synthesizeTapGesture', { x, y, gestureSourceType: 'touch' }),
@@ -33,7 +33,7 @@ export async function openOldest(url: string) {
 }
 
 /** Debian's WebKit isn't Playwright's own. WebDriver tells it what to do, on a screen that nobody sees. */
-export async function openWebKit(url: string) {
+export async function openWebKit() {
   if (!hasWebKit()) throw new Error('WebKitWebDriver or xvfb-run is missing')
   const port = 20_000 + (process.pid % 10_000)
   // It ends when nobody can write to it any more, however the test ends. Ctrl+C would end only a part of it: it stands apart.
@@ -55,8 +55,8 @@ export async function openWebKit(url: string) {
   for (let tries = 0; tries < 300 && !(await fetch(session).catch(() => false)); tries++) await wait(100)
   session += `/${(await send('', { capabilities: {} })).sessionId}`
   await send('/window/rect', { width: 390, height: 844 })
-  await send('/url', { url })
   return {
+    go: (url: string) => send('/url', { url }),
     run: (expression: string): Promise<unknown> => send('/execute/sync', { script: `return ${expression}`, args: [] }),
     tap: (x: number, y: number) =>
       act('pointer', [
