@@ -2,18 +2,18 @@
 import { expect, test } from 'vitest'
 import { selectText } from './select-text'
 
-test('what is selected stays so when the browser sets the cursor after the tap, until the user presses something', () => {
+test('what is selected stays so when the browser sets the cursor after the tap, until the user types or taps once more', () => {
   const field = document.body.appendChild(document.createElement('input'))
   field.value = '6901'
-  const setCursor = () => {
+  const cursorAfter = (event: string) => {
     field.setSelectionRange(2, 2)
-    document.dispatchEvent(new Event('selectionchange'))
+    field.dispatchEvent(new Event(event))
     return field.selectionEnd
   }
-  for (const press of ['pointerdown', 'keydown', 'beforeinput', 'blur']) {
+  for (const press of ['pointerdown', 'beforeinput', 'blur']) {
     selectText(field)
-    expect([setCursor(), setCursor()]).toEqual([4, 4])
+    expect(['selectionchange', 'keydown', 'selectionchange'].map(cursorAfter)).toEqual([4, 4, 4])
     field.dispatchEvent(new Event(press))
-    expect(setCursor()).toBe(2)
+    expect(cursorAfter('selectionchange')).toBe(2)
   }
 })
