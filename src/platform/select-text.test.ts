@@ -5,15 +5,20 @@ import { selectText } from './select-text'
 test('what is selected stays so when the browser sets the cursor after the tap, until the user types or taps once more', () => {
   const field = document.body.appendChild(document.createElement('input'))
   field.value = '6901'
-  const cursorAfter = (event: string) => {
+  const cursorAfter = (event: Event) => {
     field.setSelectionRange(2, 2)
-    field.dispatchEvent(new Event(event))
+    field.dispatchEvent(event)
     return field.selectionEnd
   }
-  for (const press of ['pointerdown', 'beforeinput', 'blur']) {
+  const set = () => new Event('selectionchange')
+  const key = (key: string) => new KeyboardEvent('keydown', { key })
+  for (const press of [key('B'), new Event('pointerdown'), new Event('beforeinput'), new Event('blur')]) {
     selectText(field)
-    expect(['selectionchange', 'keydown', 'selectionchange'].map(cursorAfter)).toEqual([4, 4, 4])
-    field.dispatchEvent(new Event(press))
-    expect(cursorAfter('selectionchange')).toBe(2)
+    expect([set(), key('Shift'), set()].map(cursorAfter)).toEqual([4, 4, 4])
+    field.dispatchEvent(press)
+    // some scanners' keys are put into the field without an event: the next one may not replace them
+    expect([cursorAfter(set()), cursorAfter(key('7'))]).toEqual([2, 2])
   }
+  selectText(field)
+  expect(cursorAfter(key('B'))).toBe(4)
 })

@@ -3,7 +3,7 @@ const SETTLED = 1000
 
 /** A scanner may be faster than the word that the cursor was set. */
 const stays = ['selectionchange', 'keydown', 'beforeinput']
-const ends = ['beforeinput', 'pointerdown', 'blur']
+const ends = ['keydown', 'beforeinput', 'pointerdown', 'blur']
 
 /**
  * Selects what stands in a field that the user comes to: what he types or scans takes its place. The cursor that the browser
@@ -13,7 +13,9 @@ export function selectText(field: HTMLInputElement | HTMLTextAreaElement): void 
   const stay = () => {
     if (field.selectionStart === field.selectionEnd) field.select()
   }
-  const end = () => {
+  const end = (event?: Event) => {
+    // a scanner presses it before a capital
+    if ((event as KeyboardEvent | undefined)?.key === 'Shift') return
     for (const name of stays) document.removeEventListener(name, stay, true)
     for (const name of ends) document.removeEventListener(name, end, true)
   }
