@@ -226,6 +226,26 @@ test('the back key closes what is on top', async ({ page }) => {
   await expect(page.getByText('常用功能')).toBeVisible()
 })
 
+test('the back key does so in a restored window, too, and leaves from the menu', async ({ page }) => {
+  // there, each of the app's entries is a page of its own to the browser
+  await page.goto('./agreements/privacy.html')
+  await page.goto('./')
+  for (const at of Array(9).keys()) await page.goto(`./agreements/service.html?${at}`)
+  await page.goto('./?')
+  await page.evaluate(() => history.replaceState(10, ''))
+  await page.reload()
+  await expect(page).not.toHaveURL(/\?/)
+  await fill(page)
+  await submit(page).click()
+  await page.getByRole('button', { name: '设置', exact: true }).click()
+  await expect(page.getByRole('dialog')).toBeVisible()
+  await page.goBack()
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await expect(page.getByText('常用功能')).toBeVisible()
+  await page.goBack()
+  await expect(page).toHaveURL(/privacy/)
+})
+
 test('an app that lay open over night shows what its user may do today', async ({ page, office }) => {
   await page.clock.install()
   await signIn(page)

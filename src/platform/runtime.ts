@@ -43,8 +43,12 @@ export const runtime: Runtime = {
   installedVersion: async () => undefined,
   downloadPackage: () => Promise.reject(new NotHere()),
   installPackage: () => Promise.reject(new NotHere()),
-  // leaves for the page before the app's first, over the spare entries that back-key.ts has numbered
-  quit: () => history.go(-1 - history.state),
+  // Down to the app's first entry, over the spare ones that back-key.ts has numbered, and on to the page before. Where there is
+  // none, the next press of the back key is the browser's own.
+  quit() {
+    addEventListener('popstate', () => history.back(), { once: true })
+    history.go(-history.state)
+  },
   dial: phone => location.assign(`tel:${phone.replace(/[^\d+]/g, '')}`),
   launchApp: () => Promise.reject(new NotHere()),
   takeReferrer: () => undefined,
