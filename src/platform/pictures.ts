@@ -10,10 +10,13 @@ export async function fetchPicture(address: string): Promise<Blob> {
   })
 }
 
+/** Held here while the user chooses: WebKit forgets a field that nothing holds, with the photo that he takes. */
+let input: HTMLInputElement
+
 /** With `capture`, even an empty one, a phone's browser offers the camera alone. */
 const pick = (how: { multiple?: boolean; capture?: string } = {}): Promise<File[]> =>
   new Promise(resolve => {
-    const input = document.createElement('input')
+    input = document.createElement('input')
     Object.assign(input, { type: 'file', accept: 'image/*', ...how })
     input.onchange = () => resolve([...(input.files ?? [])])
     input.oncancel = () => resolve([])

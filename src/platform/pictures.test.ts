@@ -1,0 +1,24 @@
+// @vitest-environment happy-dom
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { expect, test } from 'vitest'
+import { choosePicture } from './pictures'
+
+setFlagsFromString('--expose-gc')
+const [collectGarbage, Weak] = runInNewContext('[gc, WeakRef]')
+
+test('the field that the user chooses with is held until he has: WebKit would forget it, and the picture', async () => {
+  let weak: { deref(): HTMLInputElement | undefined } | undefined
+  HTMLInputElement.prototype.click = function () {
+    weak = new Weak(this)
+  }
+  const chosen = choosePicture()
+  await new Promise(resolve => setTimeout(resolve))
+  collectGarbage()
+  const field = weak?.deref()
+  expect(field).toBeDefined()
+  const photo = new File(['jpg'], 'photo.jpg')
+  Object.defineProperty(field, 'files', { value: [photo] })
+  field?.dispatchEvent(new Event('change'))
+  expect(await chosen).toBe(photo)
+})
