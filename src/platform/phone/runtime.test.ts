@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { standInPhone } from '@/testing/phone'
+import { bluetooth } from '../bluetooth'
 import type { Runtime } from '../runtime'
 
 let file = ''
@@ -68,4 +69,18 @@ test('a download that stalls is given up', async () => {
 test('a package that the installer doesn’t take for an update of this app is not installed', async () => {
   refused.mockRejectedValueOnce(new Error('no update of this app'))
   await expect(runtime.installPackage('file:///cache/update.apk')).rejects.toThrow('no update')
+})
+
+test('who leaves the app lets his printers go first; one that doesn’t answer holds him up for a second', async () => {
+  vi.useFakeTimers()
+  const left = () => phone.calls.at(-1)?.[0] === 'App.exitApp'
+  vi.spyOn(bluetooth, 'connectedDevices').mockResolvedValue(['P1', 'P2'])
+  const disconnect = vi.spyOn(bluetooth, 'disconnect').mockRejectedValueOnce(new Error('Disconnection timeout.'))
+  disconnect.mockReturnValueOnce(new Promise(() => {}))
+  runtime.quit()
+  await vi.advanceTimersByTimeAsync(900)
+  expect([disconnect.mock.calls, left()]).toEqual([[['P1'], ['P2']], false])
+  await vi.advanceTimersByTimeAsync(100)
+  expect(left()).toBe(true)
+  vi.useRealTimers()
 })

@@ -2,6 +2,7 @@ import { App } from '@capacitor/app'
 import { Capacitor, registerPlugin } from '@capacitor/core'
 import { Directory, Filesystem } from '@capacitor/filesystem'
 import { KeepAwake } from '@capacitor-community/keep-awake'
+import { bluetooth } from '../bluetooth'
 import type { Runtime } from '../runtime'
 import { dataUrl } from './data-url'
 
@@ -51,12 +52,20 @@ async function downloadPackage(address: string, progress: (loaded: number, total
   }
 }
 
+/** Android keeps what is left running for hours, and its links with it: no colleague would get the printer. */
+async function quit(): Promise<void> {
+  const ends = (await bluetooth.connectedDevices()).map(deviceId => bluetooth.disconnect(deviceId))
+  // one that doesn't end holds nobody up
+  await Promise.race([Promise.allSettled(ends), new Promise(resolve => setTimeout(resolve, 1000))])
+  await App.exitApp()
+}
+
 /** Android installs packages that an app brings; other phones take them from their store. */
 const updates: Partial<Runtime> = {
   installedVersion: async () => (await App.getInfo()).version,
   downloadPackage,
   installPackage: file => PackageInstaller.install({ file }),
-  quit: () => void App.exitApp(),
+  quit: () => void quit(),
 }
 
 export const phoneRuntime: Partial<Runtime> = {
