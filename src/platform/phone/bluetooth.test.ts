@@ -4,21 +4,39 @@ import { bluetooth, NoAnswer } from '../bluetooth'
 import { NotHere } from '../not-here'
 import { overlay } from '../overlay'
 
-/** What an iPhone links: only devices that it was asked for, or has found, since the app was started. */
+/**
+ * As an iPhone's: it answers nothing before it has begun, and links only devices that it was asked for, or has found, since;
+ * begun once more, none of them any more. A device that its search comes across meanwhile isn't linked, either.
+ */
 const seen = new Set<string>()
+const lost = new Set<string>()
+let hasBegun = false
+let searches = false
 const plugin = {
-  initialize: vi.fn(),
-  isEnabled: vi.fn(() => ({ value: true })),
+  initialize: vi.fn(() => {
+    hasBegun = true
+    for (const deviceId of seen) lost.add(deviceId)
+  }),
+  isEnabled: vi.fn(() => {
+    if (!hasBegun) throw new Error('Bluetooth LE not initialized.')
+    return { value: true }
+  }),
   startEnabledNotifications: vi.fn(),
   isLocationEnabled: vi.fn(() => ({ value: true })),
-  requestLEScan: vi.fn(),
-  stopLEScan: vi.fn(),
+  requestLEScan: vi.fn(() => {
+    searches = !searches
+    if (!searches) throw new Error('Already scanning. Stopping now.')
+  }),
+  stopLEScan: vi.fn(() => {
+    searches = false
+  }),
   getDevices: ({ deviceIds }: { deviceIds: string[] }) => {
     for (const deviceId of deviceIds) seen.add(deviceId)
     return { devices: [] }
   },
   connect: vi.fn(({ deviceId }: { deviceId: string }) => {
     if (!seen.has(deviceId)) throw new Error('Device not found.')
+    if (lost.has(deviceId) || searches) throw new Error('Connection timeout')
   }),
   disconnect: vi.fn(),
   write: vi.fn(),
@@ -59,9 +77,21 @@ test('a search that finds nothing says when the phone’s location is off', asyn
   await vi.advanceTimersByTimeAsync(10_000)
   expect(overlay.toast).toBe('')
 
+  await bluetooth.stopDiscovery()
   await bluetooth.discover([], found)
   await vi.advanceTimersByTimeAsync(6000)
   expect(overlay.toast).toContain('定位')
+})
+
+test('a printer is linked while the search runs, which goes on until it is ended', async () => {
+  expect(searches).toBe(true)
+  await bluetooth.connect('P3')
+  await vi.waitFor(() => expect(searches).toBe(true))
+  await bluetooth.stopDiscovery()
+  await bluetooth.disconnect('P3')
+  await bluetooth.connect('P3')
+  expect(searches).toBe(false)
+  await bluetooth.disconnect('P3')
 })
 
 test('a link lost in the middle of a print: the write fails, the next one is not tried, and all are told', async () => {
@@ -94,4 +124,18 @@ test('links end with Bluetooth itself, and by the app’s own wish, once', async
     ['P2', false],
     ['P1', false],
   ])
+})
+
+test('a page that iOS starts anew beneath the running app links the printers of the one before, and searches', async () => {
+  await bluetooth.connect('P1')
+  await bluetooth.discover([], () => {})
+  vi.resetModules()
+  const { phoneBluetooth } = await import('./bluetooth')
+  plugin.isEnabled.mockReturnValueOnce({ value: false })
+  await phoneBluetooth.connect?.('P1')
+  expect(phone.calls.slice(-2).map(([operation]) => operation)).toEqual([
+    'BluetoothLe.disconnect',
+    'BluetoothLe.connect',
+  ])
+  expect(await phoneBluetooth.discover?.([], () => {})).toBe(true)
 })

@@ -21,14 +21,25 @@ function prepare(): Promise<void> {
   return ready
 }
 
+/** Whether Bluetooth has begun before this page did: iOS may end a page, and start it anew beneath the running app. */
+let hadBegun: boolean | undefined
+
 async function start(): Promise<void> {
-  await BleClient.initialize({ androidNeverForLocation: true })
+  // until it has begun, it doesn't say whether it is on
+  hadBegun ??= await BleClient.isEnabled().then(
+    () => true,
+    () => false,
+  )
+  // begun a second time, an iPhone links none of the devices that it knew; a search of the page before refuses the next one
+  await (hadBegun ? BleClient.stopLEScan() : BleClient.initialize({ androidNeverForLocation: true }))
   // a phone that switches Bluetooth off may not report the links that end with it
   await BleClient.startEnabledNotifications(on => {
     if (!on) for (const deviceId of [...linked]) linkEnded(deviceId)
   })
 }
 
+/** Starts the search that is on once more. */
+let search: (() => Promise<void>) | undefined
 let nothingFound: ReturnType<typeof setTimeout> | undefined
 
 /** Until Android 11 a search finds nothing while the phone's location is off, and doesn't say so. */
@@ -45,21 +56,32 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     await prepare()
     clearTimeout(nothingFound)
     nothingFound = setTimeout(checkLocation, 6000)
-    await BleClient.requestLEScan({}, ({ device, localName }) => {
-      clearTimeout(nothingFound)
-      found({ deviceId: device.deviceId, name: localName ?? device.name ?? '' })
-    })
+    search = () =>
+      BleClient.requestLEScan({}, ({ device, localName }) => {
+        clearTimeout(nothingFound)
+        found({ deviceId: device.deviceId, name: localName ?? device.name ?? '' })
+      })
+    await search()
     return true
   },
   async stopDiscovery() {
     clearTimeout(nothingFound)
+    search = undefined
     if (ready) await BleClient.stopLEScan()
   },
   async connect(deviceId) {
     await prepare()
-    // an iPhone links only what it has seen since the app was started, or is asked for by name
-    await BleClient.getDevices([deviceId])
-    await BleClient.connect(deviceId, linkEnded)
+    // an iPhone that finds a device while it links it doesn't notice that the link is up
+    if (search) await BleClient.stopLEScan()
+    try {
+      // an iPhone links only what it has seen since the app was started, or is asked for by name
+      await BleClient.getDevices([deviceId])
+      // the page before may have left its link
+      if (hadBegun && !linked.has(deviceId)) await BleClient.disconnect(deviceId).catch(() => {})
+      await BleClient.connect(deviceId, linkEnded)
+    } finally {
+      void search?.().catch(() => {})
+    }
     linked.add(deviceId)
     tellLinkChange(deviceId, true)
   },
