@@ -49,7 +49,7 @@ export class FindPrinter extends Behaviour {
     } catch (error) {
       this.on = false
       this.searching = false
-      if (error instanceof NotHere && error.message) toastFailure(error.message)
+      if (error instanceof NotHere && error.message) toastFailure(error.message, 5000)
     }
   }
 

@@ -16,7 +16,8 @@ let ready: Promise<void> | undefined
 function prepare(): Promise<void> {
   ready ??= start().catch(error => {
     ready = undefined
-    throw /denied/i.test(String(error)) ? new NotHere('请在系统设置中允许使用蓝牙') : error
+    // its name on iPhones, on Androids, and on those until 11: none shows the other two
+    throw /denied/i.test(String(error)) ? new NotHere('请在系统设置中允许蓝牙、附近的设备或位置信息权限') : error
   })
   return ready
 }
