@@ -5,6 +5,7 @@ import android.content.Intent;
 import android.content.pm.PackageInfo;
 import android.content.pm.PackageManager;
 import android.net.Uri;
+import android.os.Build;
 import androidx.core.content.FileProvider;
 import com.getcapacitor.Plugin;
 import com.getcapacitor.PluginCall;
@@ -25,10 +26,18 @@ public class PackageInstallerPlugin extends Plugin {
             call.reject("No update of this app: " + file);
             return;
         }
-        Uri shared = FileProvider.getUriForFile(getContext(), getContext().getPackageName() + ".fileprovider", file);
+        Uri shared;
+        if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.N) {
+            shared = FileProvider.getUriForFile(getContext(), getContext().getPackageName() + ".fileprovider", file);
+        } else {
+            // the installer of Android 6 takes only the file itself, which it has to be allowed to read
+            file.setReadable(true, false);
+            shared = Uri.fromFile(file);
+        }
         Intent intent = new Intent(Intent.ACTION_VIEW);
         intent.setDataAndType(shared, "application/vnd.android.package-archive");
-        intent.addFlags(Intent.FLAG_GRANT_READ_URI_PERMISSION);
+        // in a task of its own, the installer outlives the app that it replaces
+        intent.addFlags(Intent.FLAG_GRANT_READ_URI_PERMISSION | Intent.FLAG_ACTIVITY_NEW_TASK);
         try {
             getActivity().startActivity(intent);
             call.resolve();
