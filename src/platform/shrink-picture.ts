@@ -1,11 +1,14 @@
 import { masked } from './overlay'
 
-/** The longer side of a picture that is made smaller, until it is small enough: at first a delivery note can still be read. */
-const sides = [2560, 1600, 1200, 800, 480]
+/**
+ * How large a picture is made, until it is small enough: as a square with this side. At first a delivery note can still be
+ * read, and so can a long screenshot, which by its longer side would become a narrow strip.
+ */
+const sides = [2200, 1400, 1040, 700, 420]
 
 const draw = (image: HTMLImageElement, side: number): Promise<Blob | null> => {
   const canvas = document.createElement('canvas')
-  const scale = Math.min(1, side / Math.max(image.naturalWidth, image.naturalHeight))
+  const scale = Math.min(1, side / Math.sqrt(image.naturalWidth * image.naturalHeight))
   canvas.width = Math.round(image.naturalWidth * scale)
   canvas.height = Math.round(image.naturalHeight * scale)
   const pen = canvas.getContext('2d')

@@ -4,10 +4,11 @@ import { standInPhone } from '@/testing/phone'
 import { NotHere } from '../not-here'
 
 const getPhoto = vi.fn()
+const photos = ['a', 'b', 'c'].map(webPath => ({ webPath, format: 'jpeg' }))
 const createAlbum = vi.fn()
 const internalGetItem = vi.fn()
 const phone = standInPhone({
-  Camera: { getPhoto },
+  Camera: { getPhoto, pickImages: () => ({ photos }) },
   Media: { createAlbum, getAlbumsPath: () => ({ path: '/media' }), savePhoto: () => ({}) },
   SecureStorage: { internalGetItem },
 })
@@ -25,6 +26,13 @@ test('a cancelled choice is none; a refused camera and a lost picture are failur
   await expect(phonePictures.choose()).rejects.toEqual(new NotHere('无法访问相册'))
   getPhoto.mockRejectedValueOnce(new Error('Unable to process image'))
   await expect(phonePictures.choose()).rejects.toThrow('Unable')
+})
+
+test('pictures that are chosen together have names of their own', async () => {
+  vi.stubGlobal('fetch', async () => new Response('jpg'))
+  const names = (await phonePictures.chooseSeveral(5)).map(({ name }) => name)
+  expect(new Set(names).size).toBe(3)
+  expect(names.filter(name => /^\w+\.jpeg$/.test(name))).toEqual(names)
 })
 
 test('a picture goes into the app’s album, which may be there already; an error page does not', async () => {

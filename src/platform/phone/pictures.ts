@@ -15,13 +15,15 @@ async function album(): Promise<string | undefined> {
   return `${(await Media.getAlbumsPath()).path}/${ALBUM}`
 }
 
-/** Large enough to read a delivery note by, small enough to be sent from a warehouse. */
-const size = { width: 2560, height: 2560, quality: 85 }
+/** Large enough to read a delivery note by, small enough to be sent from a warehouse. Long screenshots keep their length. */
+const size = { width: 1920, quality: 85 }
 
-async function read({ webPath, format }: Pick<Photo, 'webPath' | 'format'>): Promise<File> {
+/** `at` is its place among those that were chosen together: the time alone would give all of them one name. */
+async function read({ webPath, format }: Pick<Photo, 'webPath' | 'format'>, at = 0): Promise<File> {
   const picture = await (await fetch(String(webPath))).blob()
   // Latin letters only: the phone's uploads lose all others
-  const name = `IMG_${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}.${format}`
+  const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
+  const name = `IMG_${time}${at > 0 ? `_${at + 1}` : ''}.${format}`
   return new File([picture], name, { type: picture.type || `image/${format}` })
 }
 
