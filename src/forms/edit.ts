@@ -83,11 +83,12 @@ export abstract class Edit extends Behaviour {
 
   // ---- saving ----
 
-  /** When it was last seen how things stand on the server. Unlike `performance.now()`, this clock goes on while the phone sleeps. */
-  protected seenAt = Number.POSITIVE_INFINITY
+  /** When it was last seen how things stand on the server, if ever. Unlike `performance.now()`, this clock goes on while the phone sleeps. */
+  protected seenAt = Number.NaN
   /** Whether others may have gone on since then: a question may have stood open for minutes. */
   protected isStale(): boolean {
-    return Date.now() - this.seenAt > 2000
+    // it may have been put back since then
+    return Math.abs(Date.now() - this.seenAt) > 2000
   }
 
   /** Lets one thing at a time be sent, once everything has arrived. A running task shows its dialog again instead. */

@@ -477,7 +477,7 @@ test('one or two digits, typed after an unknown code, open no goods but the one 
 })
 
 test('codes that have waited and bring nothing are all named, as long as their message should stand', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['performance'] })
   onTestFinished(() => void vi.useRealTimers())
   const page = await filled([])
   page.goAdd()

@@ -359,14 +359,14 @@ describe('two people with the same document open', () => {
     await changes('4')
     await shownFirst('4')
 
-    // also when it changes while he makes up his mind
+    // also when it changes while he makes up his mind, and the phone's clock is put back
     const asked = page.saveOrder('AUDIT')
     const unsure = await shown(QuestionDialog)
     await changes('7')
-    const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 60_000)
     unsure.end(true)
     expect(await Promise.all([say(true), asked])).toEqual(['单据在上次保存后有变动', undefined])
-    later.mockRestore()
+    clock.mockRestore()
     expect([page.tableData[0]?.count, page.state]).toEqual(['7', '2'])
 
     // so does he whom a task refuses, and reads why

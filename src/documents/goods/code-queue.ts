@@ -73,7 +73,7 @@ export class CodeQueue {
    * it until it has stood there long enough to be read.
    */
   miss(why: string, code: string): void {
-    const now = Date.now()
+    const now = performance.now()
     const unread = this.missed.filter(one => now - one.at < STANDS)
     this.missed = [...unread, { why, code, at: now }]
     const codesOf = (reason: string) => this.missed.filter(one => one.why === reason).map(one => one.code)
