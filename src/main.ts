@@ -6,7 +6,7 @@ import { launch, show } from './common/start-up'
 import SignIn from './pages/index/index.vue'
 import { listenForBackKey } from './platform/back-key'
 import { ask } from './platform/dialogs'
-import { relaunch, screens, setUpNavigation } from './platform/navigation'
+import { currentScreen, relaunch, screens, setUpNavigation } from './platform/navigation'
 import { overlay } from './platform/overlay'
 import { runtime } from './platform/runtime'
 import { readStartAddress } from './platform/start-address'
@@ -41,11 +41,15 @@ addEventListener('load', renewPage)
 addEventListener('vite:preloadError', renewPage)
 
 let day = new Date().toDateString()
-/** Who left the app open over night has other rights by now, which the menu reads, and another "今天": all lists come anew. */
+/**
+ * Who left the app open over night has other rights by now, which the menu reads, and another "今天": all lists come anew. Nobody
+ * waits for them in the middle of a document: they do when he is back.
+ */
 function showNewDay(): void {
-  const before = day
-  day = new Date().toDateString()
-  if (day !== before) for (const tell of screens.flatMap(({ onShow }) => [...onShow])) tell()
+  const today = new Date().toDateString()
+  if (today === day || !currentScreen()?.onShow.size) return
+  day = today
+  for (const tell of screens.flatMap(({ onShow }) => [...onShow])) tell()
 }
 
 async function start(): Promise<void> {

@@ -246,18 +246,33 @@ test('the back key does so in a restored window, too, and leaves from the menu',
   await expect(page).toHaveURL(/privacy/)
 })
 
-test('an app that lay open over night shows what its user may do today', async ({ page, office }) => {
+test('an app that lay open over night shows what its user may do today, once he is back from a document', async ({
+  page,
+  office,
+}) => {
   await page.clock.install()
   await signIn(page)
   await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
   const create = page.getByRole('button', { name: '新建单据' })
-  await expect(create).toBeVisible()
+  await create.click()
+  await expect(page.getByText('（未审核）')).toBeVisible()
   const permissions = [{ code: 'otherIn:details' }]
   await office('on', { path: 'authorizationInfo', merge: true, reply: { content: { permissions } }, times: 2 })
   await page.clock.fastForward('24:00:00')
-  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  const wake = () => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  const asked = async () =>
+    ((await office('log')) as { path: string }[]).filter(({ path }) => path === 'voucher/vouchers')
+  const { length } = await asked()
+  await wake()
+  const steps = new DocumentSteps(page)
+  await steps.back()
+  await steps.confirm()
+  await expect(create).toBeVisible()
+  // nobody has waited for the lists in the middle of the document
+  expect(await asked()).toHaveLength(length + 1)
+  await wake()
   await expect(create).toHaveCount(0)
-  await new DocumentSteps(page).back()
+  await steps.back()
   await expect(page.locator('main li')).toHaveCount(0)
 })
 
