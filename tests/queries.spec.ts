@@ -161,6 +161,33 @@ test('many barcodes and large amounts stay readable on a small phone', async ({ 
   expect(hidden).toBe(0)
 })
 
+test('a thousand stores of a goods are drawn as its user gets to them, also where a screen has room for many', async ({
+  page,
+  office,
+}) => {
+  await page.setViewportSize({ width: 2560, height: 1440 })
+  await signIn(page)
+  const extendList = Array.from({ length: 1000 }, (_, at) => ({ merchantName: `店${at}`, price: at }))
+  await office('on', { path: 'getGoodsDetail', merge: true, reply: { content: { extendList } } })
+  await page.getByRole('button', { name: '商品详情' }).last().click()
+  await expect(page.getByLabel('请输入商品编号或条码')).toBeFocused()
+  await page.keyboard.type('100003')
+  await page.keyboard.press('Enter')
+  const stores = page.getByRole('article')
+  await expect(stores.first()).toContainText('店0')
+  expect(await stores.count()).toBeLessThan(1000)
+  const goDown = async () => {
+    await stores.last().scrollIntoViewIfNeeded()
+    return stores.count()
+  }
+  await expect.poll(goDown).toBe(1000)
+  await stores
+    .last()
+    .getByRole('button', { name: /^店999/ })
+    .click()
+  await expect(stores.last()).toContainText('最低售价')
+})
+
 test('long figures beside one another are whole on a phone that is held across', async ({ page, office }) => {
   const details = [{ goodsItemId: '1041', count: 12490, price: 98.8468, amount: 1234596.53 }]
   const header = { merchantId: '111', warehouseId: '1111', supplierId: '2001', purchaseId: '3001' }
