@@ -205,6 +205,7 @@ test('a refused or lost page says so, keeps what was there and can be asked for 
 
 test('records with an address of their own: no days, their own choices, deleted where they are listed', async () => {
   const types: Option[] = []
+  await desk.order('on', { path: 'optionsData', refuse: true })
   await desk.order('on', {
     path: 'optionsData',
     reply: { status: 2000, content: { settleTypes: [{ key: 'CASH', text: '现结' }] } },
@@ -219,13 +220,21 @@ test('records with an address of their own: no days, their own choices, deleted 
     optionUrl: 'wholesale/customers/optionsData',
     options: { settleTypes: types },
   })
+  // what didn't come is asked for again with the list
+  await vi.waitUntil(() => overlay.toast === '请求失败')
+  await page.list.reload()
   await vi.waitUntil(() => types.length > 0)
   await Promise.all([page.form.pick(page.form.fields[1]!), answer(SelectCustomer, types[0])])
   page.form.apply()
   await page.list.reload()
   const queries = (await desk.requests('wholesale/customers')).filter(({ path }) => path.endsWith('customers'))
   const always = { 'page.pn': '1', 'page.size': '20', timeType: 'create', orgId: '111' }
-  expect(queries.map(({ query }) => query)).toEqual([always, { ...always, settleType: 'CASH', settleTypeText: '现结' }])
+  expect(queries.map(({ query }) => query)).toEqual([
+    always,
+    always,
+    { ...always, settleType: 'CASH', settleTypeText: '现结' },
+  ])
+  expect(await desk.requests('optionsData')).toHaveLength(2)
 
   await desk.order('on', { method: 'DELETE', path: 'wholesale/customers/', reply: { status: 2000 } })
   await Promise.all([page.handleDelete(page.list.rows[0]!), say(true)])

@@ -92,10 +92,17 @@ export class DocumentListMixin extends Behaviour {
     await Promise.resolve()
     void this.list.reload()
     void findDrafts()
+  }
+
+  private hasOptions = false
+  /** What can be searched for comes with the list, and is asked for again with it until it has come. */
+  private async readOptions(): Promise<void> {
     const { options, voucherType, optionUrl = 'voucher/vouchers/optionData', optionsJudged = by200 } = this.kind
-    if (!options) return
+    if (!options || this.hasOptions) return
+    this.hasOptions = true
     const content = contentOf(await settled(optionsJudged($http.get<object>(optionUrl, { voucherType }))))
     const offered = content && this.optionsIn(content)
+    this.hasOptions = Boolean(offered)
     if (offered)
       for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(offered[name] ?? []))
   }
@@ -125,6 +132,7 @@ export class DocumentListMixin extends Behaviour {
   private async getData(page: number, size: number, again = false): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, fetchPage, waits } = this.kind
     if (waits && !this.searched) return { rows: this.list.rows, last: true }
+    if (page === 1) void this.readOptions()
     if (page === 1 && !again) this.form.renew()
     const { values, range } = this.form.applied
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
