@@ -24,7 +24,7 @@ function countSecrets(): Promise<number> {
   })
 }
 
-test('a user signs in, chooses shortcuts, and signs out for good', async ({ page }) => {
+test('a user signs in, chooses shortcuts, and signs out for good', async ({ page, office }) => {
   const problems: string[] = []
   page.on('pageerror', error => problems.push(error.message))
   await signIn(page)
@@ -43,9 +43,13 @@ test('a user signs in, chooses shortcuts, and signs out for good', async ({ page
 
   await page.getByRole('button', { name: '我的' }).click()
   await expect(page.getByRole('heading', { name: '林晓燕，下午好！' })).toBeVisible()
+  // who has never had a code gets one by his tap
+  await office('on', { path: 'getAuthCode', reply: { status: 2000, content: null } })
   await page.getByRole('button', { name: '授权码' }).click()
   const code = page.getByRole('button', { name: '点击刷新授权码' })
+  await code.click()
   await expect(code).toContainText(/\d{6}/)
+  expect(await page.getByText('请求失败').count()).toBe(0)
   const before = await code.textContent()
   await code.click()
   await expect(code).not.toHaveText(before ?? '')
