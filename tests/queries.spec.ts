@@ -223,3 +223,30 @@ test('long figures beside one another are whole on a phone that is held across',
   await expect(amount).toBeVisible()
   expect(await standsOut()).toBeLessThanOrEqual(0)
 })
+
+test.describe('where the phone enlarges its texts', () => {
+  // only phones do
+  test.use({ isMobile: true, viewport: { width: 360, height: 760 } })
+
+  test('nothing hides what a goods allows, or a part of an amount', async ({ page }) => {
+    await signIn(page)
+    await page.addStyleTag({ content: ':root:root body { -webkit-text-size-adjust: 150% }' })
+    const { back, button } = new DocumentSteps(page)
+    await button('商品详情').last().click()
+    await expect(page.getByLabel('请输入商品编号或条码')).toBeFocused()
+    await page.keyboard.type('100003')
+    await page.keyboard.press('Enter')
+    const marks = page.locator('.flags').getByRole('img')
+    await expect(marks).toHaveCount(11)
+    const hidden = await marks.evaluateAll(all => all.map(mark => mark.scrollWidth - mark.clientWidth))
+    expect(Math.max(...hidden)).toBe(0)
+    await back()
+
+    await button('采购入库').last().click()
+    await button('新建单据').click()
+    await page.getByText('相关费用').locator('..').getByRole('button').click()
+    const cost = page.getByLabel('运输费')
+    await cost.fill('1234567.89')
+    expect(await cost.evaluate(input => input.scrollWidth - input.clientWidth)).toBe(0)
+  })
+})
