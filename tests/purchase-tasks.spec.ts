@@ -53,7 +53,10 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await page.keyboard.press('Enter')
   await expect(page.getByLabel('请输入商品简码搜索')).toBeFocused()
   await task.type('4')
+  // who confirms out of a remark scans on
+  await popup.getByLabel('备注').click()
   await task.enter()
+  await expect(page.getByLabel('请输入商品简码搜索')).toBeFocused()
   await expect(text('数量合计：3')).toBeVisible()
   await expect(text('采购数量：4.000')).toBeVisible()
 
