@@ -11,6 +11,7 @@ import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import OtherIn from '@/pages/stockManagament/otherIn/add'
 import family from '@/pages/stockManagament/otherIn/index'
 import { dialogs } from '@/platform/dialogs'
+import { setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
@@ -533,6 +534,22 @@ test('codes that come over an open popup or a running save wait; those too late 
   const late = ['肥皂', '毛巾'].map(code => page.scanGoods(code))
   await Promise.all([audit, say(true), ...late])
   expect([page.state, overlay.toast]).toEqual(['3', '单据已不能修改，未录入肥皂、毛巾'])
+})
+
+test('codes that wait are named when the user has gone back to the header, or his session ends', async () => {
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
+  const page = await filled()
+  page.goAdd()
+  const save = page.saveOrder('NOAUDIT')
+  const late = page.scanGoods('饼干')
+  page.hasEntry = true
+  await Promise.all([save, late])
+  expect([dialogs, overlay.toast]).toEqual([[], '未录入饼干'])
+
+  page.goAdd()
+  await desk.order('on', { path: 'selectGoods', reply: { status: 4010 } })
+  await Promise.all(['饼干', '肥皂'].map(code => page.scanGoods(code)))
+  expect(overlay.toast).toBe('登录已失效，请重新登录；未录入饼干、肥皂')
 })
 
 test('a choice of the header becomes its key with its text beside it; another record stays one', () => {

@@ -186,12 +186,12 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   protected readonly scanned = new CodeQueue(
     async code => {
-      if (this.left || this.readonly) return false
+      if (this.left || this.readonly || this.hasEntry) return false
       await this.getScanGoods(code)
       return true
     },
     () => this.submitLoading && !this.left,
-    () => (this.left ? '' : '单据已不能修改，'),
+    () => (this.readonly ? '单据已不能修改，' : ''),
   )
 
   /** Takes a scanned or typed code, or opens the camera for one. */
@@ -226,7 +226,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const request = () => this.judged($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     // a lost reply is a failed one; there is none only where the user has given it up
     const reply = await reading('加载中', async () => (await settled(request())) ?? {})
-    if (!reply || this.hasEntry || this.left) return
+    if (!reply || this.left) return
     if (!isDone(reply)) return this.takeUnknown(code)
     const rows = contentOf(reply)?.content ?? []
     // one or two digits are a quantity that was typed after an unknown code, and stand in many others

@@ -1,5 +1,6 @@
 import { watch } from 'vue'
 import { isOverlaid } from '@/platform/dialogs'
+import { currentScreen, screens } from '@/platform/navigation'
 import { overlay, toastFailure } from '@/platform/overlay'
 
 /** How long a message with codes stands, in milliseconds: there may be several to read. */
@@ -48,6 +49,8 @@ export class CodeQueue {
     this.tell()
     if (this.running) return
     this.running = true
+    const screen = currentScreen()
+    const isGone = () => screen !== undefined && !screens.includes(screen)
     try {
       while (this.codes.length > 0) {
         await this.free()
@@ -55,8 +58,12 @@ export class CodeQueue {
         // what it brought before is over
         this.missed = this.missed.filter(({ code }) => code !== next)
         this.tell()
-        if (await this.take(next)) continue
-        toastFailure(`${this.why()}未录入${[next, ...this.codes].join('、')}`, STANDS)
+        const isTaken = await this.take(next)
+        // a session that has ended meanwhile says so, and closes the screen, before the next task
+        await new Promise(resolve => setTimeout(resolve))
+        if (isTaken && !isGone()) continue
+        const why = isGone() ? overlay.toast && `${overlay.toast}；` : this.why()
+        toastFailure(`${why}未录入${[next, ...this.codes].join('、')}`, STANDS)
         return
       }
     } finally {
