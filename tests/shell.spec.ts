@@ -144,10 +144,24 @@ test('a remembered account comes back with its password, which lies in no plain 
 
   await signIn(page, 'look')
   await page.reload()
+  const [name, password] = [page.getByLabel('请输入用户账号'), page.getByLabel('请输入用户密码')]
+  await expect(password).toHaveValue('123456')
+  // a new one takes its place, and is repeated nowhere when it is typed beside the field
+  await name.press('Tab')
+  await page.keyboard.type('654321')
+  await expect(password).toHaveValue('654321')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('654321\n')
+  await expect(page.getByText('请先点击要录入的位置', { exact: true })).toBeVisible()
+
   await page.getByRole('button', { name: '切换账号' }).click()
   await page.getByRole('button', { name: '删除 lin' }).dblclick()
   await page.getByRole('button', { name: '删除 look' }).click()
   await expect(page.getByText('暂无数据')).toBeVisible()
+  await expect(name).toHaveValue('')
+  await page.reload()
+  await expect(name).toBeVisible()
+  await expect(name).toHaveValue('')
 })
 
 test('the agreements open over the form and leave it as it was', async ({ page }) => {

@@ -54,6 +54,8 @@ export function forgetAccount(username: string): void {
   accounts.delete(username)
   storeAccounts(accounts)
   void credentials.remove(entryOf(username))
+  // the next sign-in would begin with him
+  if (currentAccount()?.username === username) forgetCurrentAccount()
 }
 
 /** The account that the next sign-in begins with. */

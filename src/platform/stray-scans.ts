@@ -15,8 +15,12 @@ export const takesText = (element: EventTarget | null): boolean =>
 /** Whoever has a use for keys of his own, such as a popup with a keypad, says here whether he takes one. */
 export const claims = { key: (_event: KeyboardEvent): boolean => false }
 
+/** Whether a password can be entered: what was typed beside its field may be one. */
+const asksPassword = () =>
+  [...document.querySelectorAll('[autocomplete$=password]')].some(field => field.getClientRects().length > 0)
+
 /** Without the second half it would read as if the goods weren't known. */
-const tellStray = (code: string) => toastFailure(`未录入${code}，请先点击要录入的位置`, 3000)
+const tellStray = (code: string) => toastFailure(`${asksPassword() ? '' : `未录入${code}，`}请先点击要录入的位置`, 3000)
 
 /**
  * A hand-held scanner types like a keyboard. A code that comes while no field takes it would be lost without a word, and

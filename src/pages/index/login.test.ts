@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { currentAccount, forgetAccount, rememberedAccounts, signedInAccount } from '@/common/accounts'
+import { currentAccount, rememberedAccounts, signedInAccount } from '@/common/accounts'
 import { today } from '@/common/date-helper'
 import { $http, RequestLost, type ResponseEnvelope } from '@/common/http'
 import { clearSession, isReplaced } from '@/common/session'
@@ -64,7 +64,7 @@ describe('a sign-in', () => {
   test('whose menu takes too long can be repeated once that is given up', async () => {
     setUpNavigation({ findRoute: () => ({ title: '', load: () => new Promise(() => {}) }), leaveApp: () => {} })
     const first = filled().formSubmit()
-    await vi.waitFor(() => expect(overlay.masks).toHaveLength(1))
+    await vi.waitFor(() => expect(overlay.masks.map(({ text }) => text)).toEqual(['加载中']))
     await filled().formSubmit()
     expect(post).toHaveBeenCalledOnce()
     overlay.masks[0]?.cancel?.()
@@ -72,6 +72,19 @@ describe('a sign-in', () => {
     setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
     await filled().formSubmit()
     expect(paths()).toEqual(['/pages/menu/menu'])
+  })
+
+  test('that is given up signs nobody in, however late its answer', async () => {
+    let answer = (_: ResponseEnvelope) => {}
+    post.mockReturnValueOnce(new Promise(resolve => (answer = resolve)))
+    const login = filled()
+    const first = login.formSubmit()
+    overlay.masks[0]?.cancel?.()
+    await first
+    await Object.assign(login, { username: 'wang' }).formSubmit()
+    answer({ status: 2000, content: { accessToken: 'T0' } })
+    await Promise.resolve()
+    expect([storage.get('token'), currentAccount()?.username, paths()]).toEqual(['T1', 'wang', ['/pages/menu/menu']])
   })
 
   test('whose token is a number is not taken for one of another window', async () => {
@@ -110,19 +123,31 @@ describe('remembered accounts', () => {
     expect(login).toMatchObject({ merchantNo: '', username: '', password: '', remember: false })
     await login.enture(rememberedAccounts().get('wang')!)
     expect(login).toMatchObject({ merchantNo: '800001', username: 'wang', password: 'pw1', recalled: true })
-    // what was added to a remembered password would show it too
-    login.password = 'pw12'
-    login.typed()
-    expect(login.recalled).toBe(true)
-    login.password = ''
-    login.typed()
-    expect(login.recalled).toBe(false)
-    login.password = 'pw1'
-    login.typed(true)
-    expect(login.recalled).toBe(true)
+    // what was added to a remembered password would show it too; what took its place may be seen
+    for (const [password, inputType, data, recalled] of [
+      ['pw12', 'insertText', '2', true],
+      ['n', 'insertText', 'n', false],
+      ['pw1', 'historyUndo', null, true],
+      ['', 'deleteContentBackward', null, false],
+    ] as const) {
+      login.password = password
+      login.typed({ inputType, data })
+      expect(login.recalled).toBe(recalled)
+    }
+  })
 
-    forgetAccount('wang')
-    expect([rememberedAccounts().has('wang'), secrets.has('accounts/wang')]).toEqual([false, false])
+  test('that are deleted are gone, also from the form and from the next start', async () => {
+    for (const username of ['wang', 'lin']) await filled({ username }).formSubmit()
+    const login = new Login()
+    await login.fill()
+    login.forget('wang')
+    expect([[...rememberedAccounts().keys()], login.username, currentAccount()?.username]).toEqual([
+      ['lin'],
+      'lin',
+      'lin',
+    ])
+    login.forget('lin')
+    expect([login.username, login.password, currentAccount(), [...secrets]]).toEqual(['', '', undefined, []])
   })
 
   test('without "记住账号" nothing is written, yet the session knows its own account', async () => {

@@ -2,12 +2,13 @@ import {
   accountSignedIn,
   currentAccount,
   currentPassword,
+  forgetAccount,
   passwordOf,
   type RememberedAccount,
   thisMinute,
 } from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
-import { $http, contentOf, settled, tellFailure } from '@/common/http'
+import { $http, contentOf, reading, tellFailure } from '@/common/http'
 import { beginSession } from '@/common/session'
 import { redirect } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
@@ -61,14 +62,24 @@ export class Login extends Behaviour {
     if (this.username === account.username && !this.password) this.recall(password)
   }
 
+  /** Forgets one of them, also where the form begins with him. */
+  forget(username: string): void {
+    forgetAccount(username)
+    if (this.username !== username) return
+    this.username = ''
+    this.recall('')
+  }
+
   private recall(password: string): void {
     this.password = password
     this.recalled = password !== ''
   }
 
   /** The user has typed into the password's field, or taken back what he typed: that can bring the stored one again. */
-  typed(undone = false): void {
-    if (undone || this.password === '') this.recalled = this.password !== ''
+  typed({ inputType, data }: Pick<InputEvent, 'inputType' | 'data'>): void {
+    if (inputType === 'historyUndo') this.recalled = this.password !== ''
+    // nothing stands there but what has just come
+    else if (this.password === (data ?? '')) this.recalled = false
   }
 
   private missing(): string | undefined {
@@ -84,11 +95,12 @@ export class Login extends Behaviour {
     const missing = this.missing()
     if (missing) return toast(missing)
     const merchantNo = this.tab === '2' ? this.merchantNo : ''
-    const { username, password } = this
+    const { username, password, remember } = this
     submitting = true
     this.loading = true
     try {
-      const reply = await settled(
+      // nobody changes the account meanwhile; who sees that it is another's gives the wait up
+      const reply = await reading('登录中', () =>
         $http.post<{ accessToken?: string | number }>('signin', { merchantNo, username, password }),
       )
       if (!reply) return
@@ -100,7 +112,7 @@ export class Login extends Behaviour {
       beginSession(String(accessToken))
       storage.set('background', '#52b381')
       const lastTime = thisMinute()
-      accountSignedIn({ merchantNo, username, password, lastTime }, this.remember)
+      accountSignedIn({ merchantNo, username, password, lastTime }, remember)
       this.loading = false
       await redirect('/pages/menu/menu')
     } finally {
