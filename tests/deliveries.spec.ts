@@ -24,7 +24,12 @@ test('two requests become one delivery, which the store takes in line by line', 
     await document.batch('设定配送数量')
     await document.type(count)
     await document.enter()
-    await expect(document.sheet('选择库位').getByLabel('库位')).toBeFocused()
+    const place = document.sheet('选择库位').getByLabel('库位')
+    await expect(place).toBeFocused()
+    // the next code takes the place of the last one, however often that was tapped
+    await page.keyboard.type('A9')
+    await place.click()
+    await place.click()
     await page.keyboard.type(`A${at + 1}`)
     await page.keyboard.press('Enter')
     await expect(document.text(new RegExp(`库位：.*A${at + 1}`))).toBeVisible()
