@@ -31,14 +31,27 @@ watchStrayScans()
 // iOS shows what is pressed only where somebody listens for touches
 addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => checkSession())
-// A window that the browser restores shows the page that it has kept, without asking the host. Fetching the page replaces what
-// is kept, so that the app is the new one when it is opened next; likewise where a function's script is gone, since a new version
-// stands on the host. Reloading now would lose unsaved work. In a restored window, Chrome answers from what it has kept whatever
-// `cache` says, but heeds the header.
-const anew: RequestInit = { cache: 'no-cache', headers: { 'Cache-Control': 'no-cache' } }
-const renewPage = () => void fetch(location.href, anew).catch(() => {})
-addEventListener('load', renewPage)
-addEventListener('vite:preloadError', renewPage)
+const anew: RequestInit = { cache: 'reload', headers: { 'Cache-Control': 'no-cache' } }
+const renew = (address: string) => fetch(address, anew).catch(() => {})
+const links = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel=${rel}]`)
+/**
+ * A window that the browser restores shows the page that it has kept, without asking the host. Fetching the page replaces what
+ * is kept, so that the app is the new one when it is opened next; likewise where a function's script is gone, since a new
+ * version stands on the host. Reloading now would lose unsaved work. In a restored window, Chrome answers from what it has kept
+ * whatever `cache` says, but heeds the header.
+ *
+ * Where a portal or a maintenance page has answered for a file, that may be kept for weeks, too. Only what doesn't work is asked
+ * for anew: while the portal still answers, it would take the place of the other files.
+ */
+function renewKept(): void {
+  void renew(location.href)
+  for (const { href } of links('modulepreload')) import(/* @vite-ignore */ href).catch(() => renew(href))
+  for (const link of links('stylesheet')) {
+    if (!link.sheet?.cssRules.length) void renew(link.href).then(() => link.replaceWith(link.cloneNode()))
+  }
+}
+addEventListener('load', renewKept)
+addEventListener('vite:preloadError', renewKept)
 
 let day = new Date().toDateString()
 /**

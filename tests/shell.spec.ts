@@ -1,3 +1,6 @@
+import { once } from 'node:events'
+import { createServer, request } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import type { Page } from '@playwright/test'
 import { lsMenuList } from '../src/common/menu'
 import { DocumentSteps } from './document'
@@ -91,6 +94,35 @@ test('what a new version has taken from the server is asked for anew', async ({ 
   const again = renewed()
   await page.getByText('采购入库').click()
   await Promise.all([again, expect(page.getByText('功能加载失败')).toBeVisible()])
+})
+
+test('what a portal has answered in place of a file is not kept', async ({ browser, baseURL }) => {
+  // once for each, on a host that lets browsers keep its files for long
+  const caught = [/index-.*js/, /index-.*css/, /stock-list/]
+  const host = createServer((req, res) => {
+    const at = caught.findIndex(file => file.test(req.url!))
+    const headers = { 'Content-Type': 'text/html', 'Cache-Control': 'max-age=9999999' }
+    if (at >= 0 && caught.splice(at, 1)) return res.writeHead(200, headers).end('请登录')
+    const { method, headers: asked } = req
+    const passed = request(baseURL + req.url!, { method, headers: asked }, reply => {
+      res.writeHead(reply.statusCode!, reply.headers)
+      reply.pipe(res)
+    })
+    return req.pipe(passed)
+  }).listen(0, '127.0.0.1')
+  await once(host, 'listening')
+  const page = await browser.newPage({ baseURL: `http://127.0.0.1:${(host.address() as AddressInfo).port}` })
+  await signIn(page)
+  await expect(page.locator('#app')).toHaveCSS('position', 'relative')
+  const open = () => page.getByRole('button', { name: '其他入库', exact: true }).last().click()
+  await open()
+  await expect(page.getByText('功能加载失败')).toBeVisible()
+  await expect(page.getByText('功能加载失败')).toBeHidden()
+  await open()
+  await expect(page.getByRole('heading', { level: 1, name: '其他入库单列表' })).toBeVisible()
+  expect(caught).toEqual([])
+  await page.close()
+  host.close()
 })
 
 test('what stands in no menu is opened by the address, once', async ({ page }) => {
