@@ -28,7 +28,7 @@ export default defineConfig({
     trace: 'on-first-retry',
   },
   webServer: {
-    command: `npx vite preview --bypass-lock --strictPort --host 127.0.0.1 --port ${new URL(address).port} --outDir ${process.env.TEST_DIST ?? 'dist'}`,
+    command: `npx vite preview --bypass-lock --strictPort --host 127.0.0.1 --port ${new URL(address).port} --outDir "${process.env.TEST_DIST ?? 'dist'}"`,
     url: address,
     // one that is there already may serve another build
     reuseExistingServer: false,

@@ -6,11 +6,14 @@ export const root = fileURLToPath(new URL('..', import.meta.url))
 
 /** Runs a command in the project's folder and shows what it says. True when it succeeded. */
 export function run(command, args, env = {}) {
-  const { status } = spawnSync(command, args, {
+  // Windows starts npm and npx only through its shell, which takes one text: a user's folder there may have blanks in its name
+  const shell = process.platform === 'win32'
+  const line = [command, ...args.map(arg => `"${arg}"`)].join(' ')
+  const { status } = spawnSync(shell ? line : command, shell ? [] : args, {
     cwd: root,
     stdio: ['ignore', 'inherit', 'inherit'],
     env: { ...process.env, ...env },
-    shell: process.platform === 'win32',
+    shell,
   })
   return status === 0
 }
