@@ -208,6 +208,7 @@ test.each([
   { reply: { status: 500, content: 'A1' }, judged: byContent, done: true },
   { reply: { status: 2000, success: false, content: 'A1' }, judged: byContent, done: false },
   { reply: { status: 500, success: true }, judged: byContent, done: false },
+  { reply: { status: 200, success: true }, judged: byContent, done: true },
 ])('$reply counts as done for whoever asks $judged.name: $done', async ({ reply, judged, done }) => {
   answer(JSON.stringify(reply))
   expect(isDone(await judged($http.get('x')))).toBe(done)

@@ -183,9 +183,9 @@ export const bySuccess: Judged = async request => {
   const reply = await request
   return reply.success ? { ...reply, status: undefined } : reply
 }
-/** By what it brings, unless the server says that it has failed. */
+/** By what it brings, unless the server says that it has failed. A success may bring nothing, also one called 200. */
 export const byContent: Judged = async request => {
-  const reply = await request
+  const reply = await by200(request)
   return reply.content == null || reply.success === false ? reply : { ...reply, status: undefined, success: true }
 }
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { GoodsEntry } from '@/documents/editor/goods-entry'
 import { SelectGoods } from '@/select-model'
-import { answer, openEditor, useDesk } from '@/testing/desk'
+import { answer, folders, openEditor, useDesk } from '@/testing/desk'
 
 useDesk()
 
@@ -18,4 +19,11 @@ test.each([
   const picked = page.selectGoods()
   expect(await answer(SelectGoods)).toMatchObject({ formType })
   await picked
+})
+
+test.each(folders)('%s picks among the goods of its own organisation', async folder => {
+  const page = await openEditor(folder)
+  if (!(page instanceof GoodsEntry)) return
+  Object.assign(page.form, { merchantId: '111', merchants: [{ merchantId: '111' }] })
+  expect({ ...page.pickerScope(), ...page.searchForm }).toMatchObject({ orgId: '111' })
 })

@@ -44,6 +44,7 @@ test('both sides are chosen one after the other; only a store with a scheme is t
   expect(page.form.centreWarehouseId).toBeFalsy()
   await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, cold), say(true)])
 
+  await desk.order('on', { path: 'getMerchantCanRequire', reply: { status: 200 }, merge: true })
   await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, store)])
   await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, { id: '115', name: '和平街店' })])
   expect([overlay.toast, page.form.merchantId]).toEqual(['该门店未设置配送方案', '111'])

@@ -1,4 +1,4 @@
-import { byStatus, type Parameters, read, reading } from '@/common/http'
+import { byContent, type Parameters, read, reading } from '@/common/http'
 import { type GoodsLine, keyOf, type LineOperation, type LocationSide, type VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
@@ -72,7 +72,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
   private async lacksScheme(merchantId: string): Promise<string | undefined> {
     const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
     const path = 'delivery/deliverySchemes/getMerchantCanRequire'
-    const content = await reading('加载中', () => read<{ scheme?: unknown }>(path, query, byStatus, {}))
+    const content = await reading('加载中', () => read<{ scheme?: unknown }>(path, query, byContent, {}))
     if (content?.scheme) return undefined
     return content ? '该门店未设置配送方案' : ''
   }

@@ -108,7 +108,7 @@ export abstract class TransferEdit extends DocumentEditMixin {
     return { code, type: this.voucherType, ...between(this.form) }
   }
   override pickerScope() {
-    return between(this.form)
+    return { ...super.pickerScope(), ...between(this.form) }
   }
 }
 

@@ -70,6 +70,7 @@ test('a discount by goods is asked for what it lacks, and goes out as the server
   expect(overlay.toast).toBe('请录入商品')
 
   // another promotion has it: whoever doesn't want it twice gets no line
+  await desk.order('on', { path: 'validGoodsRepeat', reply: { status: 200 }, merge: true })
   void page.scanGoods(BISCUIT)
   expect(await say(false)).toBe('所选商品存在其他活动，是否继续添加?')
   expect(dialogs).toEqual([])

@@ -1,4 +1,4 @@
-import { read, reading } from '@/common/http'
+import { byContent, read, reading } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { ask, open } from '@/platform/dialogs'
@@ -82,7 +82,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   private async mayTake({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`
-    const found = await reading('加载中', () => read<{ repeat?: boolean }>(path, query))
+    const found = await reading('加载中', () => read<{ repeat?: boolean }>(path, query, byContent))
     return found !== undefined && (!found.repeat || ask('所选商品存在其他活动，是否继续添加?'))
   }
 

@@ -177,7 +177,7 @@ export default class StockAdjust extends DocumentEditMixin {
   }
   override readonly pickerType = ''
   override pickerScope() {
-    return { selfGoods: 1, hasDelivery: 0, showType: 1, warehouseId: this.form.warehouseId }
+    return { ...super.pickerScope(), selfGoods: 1, hasDelivery: 0, showType: 1 }
   }
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     return { ...item, price: undefined, amount: undefined, sysStockCount: item.stockCount }

@@ -1,5 +1,6 @@
 import {
   $http,
+  by200,
   bySuccess,
   contentOf,
   isDone,
@@ -307,7 +308,7 @@ export class LevelEdit extends PackEdit {
 
   protected override async stockCount(): Promise<number> {
     const query = { goodsId: this.form.id }
-    const reply = await reading('加载中', () => $http.get('goods/goods/getGoodsHasStockCount', query))
+    const reply = await reading('加载中', () => by200($http.get('goods/goods/getGoodsHasStockCount', query)))
     return toNumber(contentOf(reply))
   }
 

@@ -280,6 +280,7 @@ test('a price level begins with the small goods’ prices; a stored one keeps it
   const again = await open(LevelEdit, smallId, level!.id)
   expect([again.form.name, again.form.price, again.given.size]).toEqual(['二级果', 4.5, 0])
   again.set({ name: '次果', isBind: true })
+  await desk.order('on', { path: 'getGoodsHasStockCount', reply: { status: 200 }, merge: true })
   const bound = again.saveGoods()
   expect((await answer(AlertBigMsg, true)).bigCount).toBeGreaterThan(0)
   await bound
