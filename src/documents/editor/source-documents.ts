@@ -1,7 +1,7 @@
 import { byStatus, type Parameters, read, reading } from '@/common/http'
 import { idKey } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
-import type { DocumentRow, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import type { DocumentRow, GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { type CardRow, place, supplier, times } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
@@ -31,6 +31,12 @@ export const sourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({
 
 export const sourcesText = (rows: readonly SourceRef[]): string =>
   JSON.stringify(rows.map(({ id, no }) => ({ id, no })))
+
+/** Whether goods have come for which a document's lines make way; the user is told who, or what, has none. */
+export function hasCome(lines: readonly GoodsLine[], whose: string): boolean {
+  if (lines.length === 0) toastFailure(`未查询到商品：${whose}`)
+  return lines.length > 0
+}
 
 /**
  * The header row of the documents that a new one is made from. `take` reads what they bring: header, lines and the
@@ -76,6 +82,9 @@ export function sources({
       if (same && page.tableData.length > 0) return undefined
       const change = first && (await reading('加载中', () => take([first, ...others], page)))
       if (!change) return undefined
+      const { tableData } = page
+      if (tableData.length > 0 && !hasCome(change.lines ?? tableData, sourceNumbers([first, ...others])))
+        return undefined
       const { id, no, state } = page.form
       return {
         ask: askAnew(page, label),

@@ -4,6 +4,7 @@ import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import { DocumentEditMixin, type MenuEntry } from './document-edit'
+import { hasCome } from './source-documents'
 import type { Happening } from './voucher-protocol'
 
 /**
@@ -51,7 +52,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
 
   /** Takes all goods of the supplier as lines. */
   async addTestData(): Promise<void> {
-    const { supplierId, warehouseId } = this.form
+    const { supplierId, supplierName = '', warehouseId } = this.form
     if (!supplierId || !warehouseId) {
       toast(this.fetchHint)
       return
@@ -68,8 +69,9 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     }
     const request = () => bySuccess($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
     const reply = await reading('加载中', request)
-    const lines = contentOf(reply)?.content?.map(row => this.fetchedLine(row))
-    if (lines) await this.apply({ header: this.withoutSources(), lines })
-    else tellFailure(reply, '查询失败')
+    const found = contentOf(reply)
+    const lines = (found?.content ?? []).map(row => this.fetchedLine(row))
+    if (!found) tellFailure(reply, '查询失败')
+    else if (hasCome(lines, supplierName)) await this.apply({ header: this.withoutSources(), lines })
   }
 }

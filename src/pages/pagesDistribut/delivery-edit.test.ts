@@ -90,6 +90,9 @@ test('another centre takes store, warehouses, goods and requests along; its ware
   page.editGood(0, { ...page.tableData[0], count: '2' })
   await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse), say(false)])
   expect(page.tableData[0]?.count).toBe('2')
+  await desk.order('on', { path: 'getSummaryGoods', reply: { success: true, content: [] } })
+  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, { id: '1011', name: '中心仓' })])
+  expect([page.tableData[0]?.count, page.form.centreWarehouseId]).toEqual(['2', '1014'])
 
   await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' }), say(true)])
   const { centreId, centreWarehouseId, merchantId, warehouseId, applyVouchers } = page.form

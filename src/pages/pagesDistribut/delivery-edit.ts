@@ -13,7 +13,7 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/place-rows'
-import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { hasCome, sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
@@ -238,7 +238,7 @@ const centreWarehouse: HeaderRow = {
     const requests = sourcesIn(page.form.applyVouchers)
     if (!change || requests.length === 0 || !(page instanceof DeliveryEdit)) return change
     const lines = await reading('加载中', () => summed({ ...page.form, ...change.header }, requests))
-    if (!lines) return undefined
+    if (!lines || !hasCome(lines, sourceNumbers(requests))) return undefined
     const handed = page.tableData.some(line => toNumber(line.applyCount) > 0)
     return {
       ...change,

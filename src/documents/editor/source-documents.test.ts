@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import type { GoodsLine } from '@/common/voucher'
+import { overlay } from '@/platform/overlay'
+import { folders, openEditor, say, useDesk } from '@/testing/desk'
+import { sources } from './source-documents'
+import { SupplierDocumentEdit } from './supplier-edit'
+
+const desk = useDesk()
+const typed: GoodsLine[] = [{ goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3' }]
+
+test.each(folders)('%s: typed lines stay where their supplier has no goods', async folder => {
+  const page = await openEditor(folder)
+  if (!(page instanceof SupplierDocumentEdit)) return
+  await page.init()
+  await page.apply({ header: { supplierId: '2001', supplierName: '金穗', warehouseId: '1111' }, lines: typed })
+  for (const content of [[], null]) {
+    await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
+    await Promise.all([page.addTestData(), say(true)])
+    expect([page.tableData, overlay.toast]).toEqual([typed, '未查询到商品：金穗'])
+    overlay.toast = ''
+  }
+})
+
+test('they stay, too, where a document has no goods that could take their place', async () => {
+  const page = await openEditor('stockManagament/otherIn')
+  await page.init()
+  await page.apply({ lines: typed })
+  const row = sources({
+    label: '订货单',
+    field: 'orderId',
+    chosen: () => [],
+    choose: async () => [{ id: '7', no: 'DH7' }],
+    take: async () => ({ header: { orderId: '7' }, lines: [] }),
+  })
+  await page.selectDkRow(row)
+  expect([page.tableData, page.form.orderId, overlay.toast]).toEqual([typed, undefined, '未查询到商品：DH7'])
+  // who has none to lose goes on
+  page.tableData = []
+  await page.selectDkRow(row)
+  expect(page.form.orderId).toBe('7')
+})
