@@ -28,6 +28,25 @@ test.each(['A-1', 'a-1'])('a typed %s is looked up, and the location that it nam
   expect(get.mock.lastCall?.[1]).toMatchObject({ code, warehouseId: 'w', goodsId: 'g' })
 })
 
+test('in a large warehouse, too, a code names the one that bears it, or none', async () => {
+  const others = Array.from({ length: 25 }, (_, at) => ({ id: `o${at}`, no: `A-1${at + 100}`, name: '' }))
+  let all = [...others, { id: 'l1', no: 'A-1', name: 'A-1架' }]
+  // no more than ten at once, whatever is asked for; behind the last page it comes once more
+  get.mockImplementation(async (_path, query = {}) => {
+    const from = Math.min((Number(query['page.pn']) - 1) * 10, 20)
+    return { success: true, content: { content: all.slice(from, from + 10) as never[] } }
+  })
+  const form = new LocationForm({ goodsId: 'g' }, one)
+  form.entries[0]!.text = 'A-1'
+  expect(await form.submit()).toMatchObject({ locationId: 'l1' })
+  expect(get).toHaveBeenCalledTimes(3)
+
+  all = others
+  const lost = new LocationForm({ goodsId: 'g' }, one)
+  lost.entries[0]!.text = 'A-1'
+  expect([await lost.submit(), overlay.toast]).toEqual([undefined, '未查询到库位：A-1'])
+})
+
 test('a line that has its location comes back unchanged without a request', async () => {
   expect(await new LocationForm(placed, one).submit()).toEqual(placed)
   expect(get).not.toHaveBeenCalled()

@@ -51,24 +51,31 @@ export class LocationForm extends Behaviour {
     entry.location = { id, name: entry.text, no }
   }
 
-  /** Finds the location that a code names, one that it names exactly before one that merely contains it. */
+  /**
+   * Finds the location that bears a code. The server searches for all that contain it, in whatever order: its pages are read
+   * until one holds it, or none brings anything new.
+   */
   async lookUp(entry: LocationEntry, code: string): Promise<boolean> {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
-    const query = {
-      code,
-      keyword: code,
-      'page.size': 10,
-      'page.pn': 1,
-      warehouseId: entry.side.warehouseId,
-      goodsId: this.line.goodsId,
+    const { warehouseId } = entry.side
+    const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId: this.line.goodsId }
+    const seen = new Set<string>()
+    for (let page = 1; ; page++) {
+      const request = () => $http.get<PagedContent<StorageLocation>>(address, { ...query, 'page.pn': page })
+      const reply = await reading('加载中', () => bySuccess(request()))
+      const rows = contentOf(reply)?.content ?? []
+      const found = rows.find(row => isText(row.no, code) || isText(row.name, code))
+      if (found) {
+        this.choose(entry, found)
+        return true
+      }
+      if (rows.every(({ id }) => seen.has(id))) {
+        if (isDone(reply)) toastFailure(`未查询到库位：${code}`)
+        else tellFailure(reply, '查询失败')
+        return false
+      }
+      for (const { id } of rows) seen.add(id)
     }
-    const reply = await reading('加载中', () => bySuccess($http.get<PagedContent<StorageLocation>>(address, query)))
-    const rows = contentOf(reply)?.content ?? []
-    const found = rows.find(row => isText(row.no, code) || isText(row.name, code)) ?? rows[0]
-    if (!isDone(reply)) tellFailure(reply, '查询失败')
-    else if (!found) toastFailure(`未查询到库位：${code}`)
-    else this.choose(entry, found)
-    return found !== undefined
   }
 
   /** A text that was typed names a location only once it has been looked up. */
