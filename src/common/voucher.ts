@@ -163,7 +163,10 @@ export interface VoucherHeader
   applyTypeText?: string
   validTime?: string
   freightAmountYuan?: string
+  /** The document's own day. */
   orderTime?: string
+  /** When it was made, which the server says. */
+  operatorTime?: string
   paymentTime?: string
   /** The last day on which an order can be received. */
   validityTime?: string

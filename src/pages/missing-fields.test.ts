@@ -24,6 +24,8 @@ test.each(folders)(
     await page.init()
     // one that is made of another document doesn't begin without it
     page.loading = 'done'
+    // nor does a new one without a day, unless its user has chosen that
+    page.datedOn = ''
     const needed = page.nextChecks.flatMap(([test]) => (typeof test === 'string' ? [test] : []))
     const lines = [{ goodsItemId: '1053', name: '饼干', count: 1, price: 1, amount: 1, totalAmount: 1 }]
     for (const missing of needed) {

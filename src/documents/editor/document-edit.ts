@@ -156,11 +156,29 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     // an empty list names no source either
     const isSourced = this.sourceFields.some(field => String(change.header?.[field] ?? '') !== '')
     if (change.lines && isSourced) this.agreement?.take(change.lines)
-    if (isAnother) this.selectId = ''
+    if (change.header?.orderTime) this.datedOn = ''
+    if (isAnother) this.beginAnother()
     if (change.settings) Object.assign(this.settingForm, change.settings)
     // settings are the screen's own: a save sends none of them
     if (change.header || change.lines) this.edited()
     return true
+  }
+
+  /** A new document beside the saved one, which was made earlier, and perhaps by somebody else. */
+  private beginAnother(): void {
+    this.selectId = ''
+    delete this.form.operatorTime
+    this.date()
+  }
+  /** Gives a new document today's day, unless its user has chosen another one. */
+  private date(): void {
+    if (this.datedOn && this.form.orderTime) this.form.orderTime = today()
+  }
+  /** What is entered first begins a new document, however long it has stood open. */
+  override edited(): void {
+    const begins = !this.selectId && !this.unsaved && !this.unconfirmed
+    if (begins && this.datedOn !== today()) this.date()
+    super.edited()
   }
 
   /** The line that the user is led to. */
@@ -223,10 +241,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
   /** The header's last day, where a new document begins with one. */
   readonly endsOn: 'expireAt' | 'validityTime' | 'validTime' | undefined
-  /** Goes on with what was entered in an earlier visit. A last day that has gone by since is that of a new document. */
+  /**
+   * Goes on with what was entered in an earlier visit. A last day that has gone by since is that of a new document, and so is the
+   * document's own, unless its user has chosen it, or it may lie on the server already.
+   */
   takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { endsOn, form: begun, sourceFields } = this
     this.form = { ...begun, ...this.asItStands(form) }
+    if (!this.selectId && !unconfirmed && this.datedOn) this.form.orderTime = begun.orderTime
     const isOver = endsOn && !this.selectId && new DateHelper(form[endsOn]).isBefore(today())
     if (isOver) this.form[endsOn] = begun[endsOn]
     this.tableData = lines

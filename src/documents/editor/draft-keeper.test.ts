@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick } from 'vue'
-import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -170,16 +169,17 @@ test('a first save without an answer is looked for without losing the lines; who
   expect(draftsOf(path)).toHaveLength(1)
 })
 
-test('a discount that would have ended by the time that its work is taken up ends today, as a new one does', async () => {
-  const family = 'marketing/goodsCode'
+test('an order that would have ended by the time that its work is taken up ends as a new one does', async () => {
+  const family = 'wholeaseManagement/orderForm'
   const page = await open({}, family)
-  await page.apply({ header: { merchantId: '111', expireAt: '2026-01-31' }, lines: [biscuit] })
+  const { validTime } = page.form
+  await page.apply({ header: { merchantId: '111', validTime: '2026-01-31' }, lines: [biscuit] })
   const kept = () => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('nothing is kept'))
   const { id: draft } = await vi.waitFor(kept)
   endSession()
   const again = await open({ draft }, family)
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
-  expect([again.form.merchantId, again.form.expireAt]).toEqual(['111', today()])
+  expect([again.form.merchantId, again.form.validTime]).toEqual(['111', validTime])
 })
 
 test('unsaved work opens again at the address of what was being done', async () => {

@@ -12,6 +12,8 @@ interface Head {
   supPriceSetting?: unknown
   /** What the document on the server was like when the work began. */
   base: string
+  /** Earlier versions of the app haven't kept whether a new one's day was chosen: it stays. */
+  datedOn?: string
 }
 
 /** Keeps what is entered in a document's editor. */
@@ -21,8 +23,8 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   }
 
   protected get entered() {
-    const { form, settingForm, serverCopy } = this.page
-    return [form, settingForm.costList, settingForm.supPriceSetting, serverCopy.base]
+    const { form, settingForm, serverCopy, datedOn } = this.page
+    return [form, settingForm.costList, settingForm.supPriceSetting, serverCopy.base, datedOn]
   }
   protected override get lines() {
     return this.page.tableData
@@ -35,9 +37,9 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   }
 
   protected work(): Head {
-    const { form, headerRows, settingForm, serverCopy } = this.page
+    const { form, headerRows, settingForm, serverCopy, datedOn } = this.page
     const { costList, supPriceSetting } = settingForm
-    return { form: withoutSecrets(form, headerRows), costList, supPriceSetting, base: serverCopy.base }
+    return { form: withoutSecrets(form, headerRows), costList, supPriceSetting, base: serverCopy.base, datedOn }
   }
 
   protected showKept({ form }: Head, lines: GoodsLine[]): Promise<void> {
@@ -50,11 +52,12 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   }
 
   protected takeUp(
-    { form, costList, supPriceSetting, unconfirmed }: Head & { unconfirmed: boolean },
+    { form, costList, supPriceSetting, datedOn, unconfirmed }: Head & { unconfirmed: boolean },
     lines: GoodsLine[],
   ) {
     const { page } = this
     Object.assign(page.settingForm, costList && { costList }, supPriceSetting !== undefined && { supPriceSetting })
+    if (!datedOn) page.datedOn = ''
     page.takeUp(form, lines, unconfirmed)
   }
 }

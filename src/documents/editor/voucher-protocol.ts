@@ -1,4 +1,5 @@
 import { shallow } from '@/common/behaviour'
+import { today } from '@/common/date-helper'
 import {
   $http,
   contentOf,
@@ -205,9 +206,13 @@ export abstract class VoucherProtocol extends Edit {
   /** This user has approved the document, and hasn't seen yet what came of it: the answer or the next load may be lost. */
   private hasApproved = false
 
+  /** On which of the phone's days the document's own day was told; empty once its user has chosen that. */
+  datedOn = ''
+
   /** Takes over how the server holds the header. */
   takeHeader(header: VoucherHeader): void {
     this.form = header
+    this.datedOn = today()
     this.lacksHandler = !header.purchaseId
     // while he could approve it once more, the server hasn't done it yet
     if (!this.hasApproved || !this.isFinal(header) || this.decides) return

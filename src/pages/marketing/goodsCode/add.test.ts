@@ -1,6 +1,6 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
-import type { GoodsLine } from '@/common/voucher'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
 import { type LabelRecord, templateIn } from '@/printing/label-template'
@@ -25,10 +25,30 @@ async function opened(query?: Record<string, string>) {
 }
 const rice: GoodsLine = { goodsId: '1021', goodsItemId: '1021', no: '100021', name: '大米', price: 12.5 }
 
+const lastDay = (page: GoodsCode) => page.headerRows.find(({ field }) => field === 'expireAt')?.value?.(page)
+
+test('a discount that is begun before midnight, and saved after it, ends no earlier', async () => {
+  onTestFinished(() => void vi.useRealTimers())
+  const sent = async (...chosen: VoucherHeader[]) => {
+    vi.setSystemTime('2099-01-02 23:55')
+    const page = await opened()
+    await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, discountCount: '1' }] })
+    for (const header of chosen) await page.apply({ header })
+    vi.setSystemTime('2099-01-03 00:05')
+    const shown = lastDay(page)
+    await page.saveOrder('NOAUDIT')
+    return [shown, page.form.expireAt]
+  }
+  expect(await sent()).toEqual(['2099-01-03', '2099-01-03'])
+  expect(await sent({ expireAt: '2099-01-09' })).toEqual(['2099-01-09', '2099-01-09'])
+})
+
 test('a reduced goods gets its codes with the approval, and a label for each', async () => {
   const page = await opened()
-  const { expireAt, foundTime, targetTypeText, discountTypeText } = page.form
-  expect([expireAt, foundTime, targetTypeText, discountTypeText]).toEqual([today(), ['00:00', '23:59'], '商品', '折扣'])
+  const { foundTime, targetTypeText, discountTypeText } = page.form
+  expect([lastDay(page), foundTime, targetTypeText, discountTypeText]).toEqual([
+    ...[today(), ['00:00', '23:59'], '商品', '折扣'],
+  ])
   // a warehouse of the header's, if there is one, asks for no location
   await page.apply({ header: { merchantId: '111', merchantName: '人民路店', locationManage: 2 } })
   page.goAdd()

@@ -56,7 +56,7 @@ export default class GoodsCode extends DocumentEditMixin {
 
   readonly headerRows = [
     organisation('所属机构'),
-    date('到期日期', 'expireAt'),
+    date('到期日期', 'expireAt', { value: () => this.lastDay }),
     {
       label: '时间段',
       field: 'foundTime',
@@ -79,18 +79,23 @@ export default class GoodsCode extends DocumentEditMixin {
     },
     remark,
   ] satisfies HeaderRow[]
-  readonly saveChecks: readonly Check[] = [['expireAt', '请选择到期日期']]
+  readonly saveChecks: readonly Check[] = [[() => this.lastDay !== '', '请选择到期日期', 'expireAt']]
   readonly nextChecks: readonly Check[] = [['merchantId', '请选择所属机构'], ...this.saveChecks]
+
+  /** Until its user has chosen one, a new discount ends on the day on which it is saved. */
+  private get lastDay(): string {
+    return this.form.expireAt || (this.selectId ? '' : today())
+  }
 
   protected override initFormTable(_content: VoucherLoadReply): void {
     const { form } = this
     if (form.targetType) form.targetTypeText = ranges[form.targetType] ?? ''
     if (form.discountType) form.discountTypeText = kinds[form.discountType] ?? ''
     if (this.selectId) form.foundTime = [form.startTime, form.endTime].flatMap(time => time || [])
-    else Object.assign(form, { expireAt: today(), foundTime: ['00:00', '23:59'] })
+    else Object.assign(form, { expireAt: '', foundTime: ['00:00', '23:59'] })
   }
   protected override extras() {
-    return { platform: 'XCX' }
+    return { platform: 'XCX', expireAt: this.lastDay }
   }
 
   // ---- goods ----
