@@ -89,6 +89,33 @@ test('what is added to a rejected document that was opened to view and recalled 
   await expect(page.getByText('共 61 条商品')).toBeVisible()
 })
 
+test('a store that is emptied under a long document takes all of it anew', async ({ page, office, baseURL }) => {
+  await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
+  const voucher = { no: 'QR-LONG', merchantId: '111', warehouseId: '1111', purchaseId: '1', orderTime: '2026-12-01' }
+  await office('document', { voucherType: 'SL_OTHER_IN', voucher, lines: 600 })
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.button('其他入库').last().click()
+  await page.getByRole('article').filter({ hasText: 'QR-LONG' }).getByRole('button', { name: '编辑' }).click()
+  await document.button(/下一步/).click()
+  const enter = async (code: string) => {
+    await document.scan(code)
+    await document.type('3')
+    await document.enter()
+  }
+  await enter('软面抄')
+  await untilKept(page, /"lines":601/)
+  const browser = await page.context().newCDPSession(page)
+  await browser.send('Storage.clearDataForOrigin', { origin: baseURL!, storageTypes: 'indexeddb' })
+  await enter('便签本')
+  await untilKept(page, /"lines":602/)
+
+  await signIn(page)
+  await document.button('其他入库').last().click()
+  await document.button('继续').click()
+  await expect(page.getByText('共 602 条商品')).toBeVisible()
+})
+
 test('another user signs in beside: the first window starts anew, and his lines wait for him alone', async ({
   page,
   context,

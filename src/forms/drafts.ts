@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { isId } from '@/common/ids'
 import { userInfo } from '@/common/session'
-import { keptTexts } from '@/platform/kept-texts'
+import { keptTexts, type Still } from '@/platform/kept-texts'
 import { parseJson, storage } from '@/platform/storage'
 
 /** Unsaved work that a user left behind, as the list shows it. The work itself lies in the kept texts. */
@@ -21,11 +21,13 @@ export interface Draft {
   lines?: number
   /** What became of its first save is not known. */
   unconfirmed: boolean
+  /** Tells each writing of it from any other. */
+  stamp?: string
 }
 
 /** All that is known of. It lies beside the work itself: plain storage loses its last minute where the app ends without notice. */
 const known = shallowRef<readonly Draft[]>([])
-const entryOf = (id: string) => `drafts/${id}`
+export const entryOf = (id: string) => `drafts/${id}`
 const others = (id: string) => known.value.filter(draft => draft.id !== id)
 /** What has been saved or given up and still lies there: a full disk takes no removal either, but mostly a few more letters. */
 const leftovers = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
@@ -59,7 +61,7 @@ async function moveEntries(): Promise<void> {
 /** Reads what there is by now: earlier visits have left something, and other windows do. */
 export async function findDrafts(): Promise<void> {
   await moveEntries().catch(() => {})
-  await Promise.all(leftovers().map(dropDraft))
+  await Promise.all(leftovers().map(id => dropDraft(id)))
   const read = () => keptTexts.read(entryOf(''))
   // a database that didn't open the first time may open now
   const entries = await read()
@@ -71,19 +73,24 @@ export async function findDrafts(): Promise<void> {
   known.value = found.filter(({ id }) => !left.includes(id)).sort((one, other) => other.at.localeCompare(one.at))
 }
 
-/** Lists unsaved work, and writes and removes what of it has changed: there is never the one without the other. */
+/**
+ * Lists unsaved work, and writes and removes what of it has changed: there is never the one without the other. False, and
+ * nothing is done, where `still` doesn't hold.
+ */
 export async function listDraft(
   draft: Draft,
-  put: readonly (readonly [key: string, text: string])[] = [],
+  put: Parameters<typeof keptTexts.write>[0] = [],
   removed?: readonly string[],
-): Promise<void> {
-  await keptTexts.write([...put, [entryOf(draft.id), JSON.stringify(draft)]], removed)
-  known.value = [draft, ...others(draft.id)]
+  still?: Still,
+): Promise<boolean> {
+  const isListed = await keptTexts.write([...put, [entryOf(draft.id), JSON.stringify(draft)]], removed, still)
+  if (isListed) known.value = [draft, ...others(draft.id)]
+  return isListed
 }
 
-export async function dropDraft(id: string): Promise<void> {
+export async function dropDraft(id: string, still?: Still): Promise<void> {
   known.value = others(id)
-  const isGone = await keptTexts.remove(`${id}/`, entryOf(id)).then(
+  const isGone = await keptTexts.remove(`${id}/`, entryOf(id), still).then(
     () => true,
     () => false,
   )

@@ -1,17 +1,17 @@
 import { watch } from 'vue'
 import { DateHelper } from '@/common/date-helper'
 import { sameId } from '@/common/ids'
-import { keptTexts } from '@/platform/kept-texts'
+import { MADE } from '@/platform/database'
+import { keptTexts, type Still } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
 import { masked, toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import { currentOwner, type Draft, draftsOf, dropDraft, listDraft } from './drafts'
+import { currentOwner, type Draft, draftsOf, dropDraft, entryOf, listDraft } from './drafts'
 import { askToGoOn, type Edit } from './edit'
 
-/** So many lines are written at once: a long document must not hold the user up. */
-const SLICE = 250
-
 const newId = (): string => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
+/** Which store it is; those that older versions of the app have made don't say. */
+const storeNow = async () => (await keptTexts.read(MADE)).get(MADE) ?? ''
 
 /** What is kept beside the work itself: the keys of its lines, in their order. */
 interface Kept {
@@ -23,10 +23,18 @@ interface Kept {
  * Keeps what the user has entered in an editor and not saved, from the first change until a save has succeeded or he has
  * agreed to drop it, for the function's list to offer again. Each line is a record of its own, and a changed line is a new
  * object: one change writes one line.
+ *
+ * While a window sleeps, another one may go on with the same work, or the store be emptied. So it writes only what its user has
+ * changed, and only onto what it has left there itself: otherwise it keeps all anew, beside what lies there.
  */
 export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   private id = newId()
   private readonly owner = currentOwner()
+  /** What this window has left as its entry in the list: one of these, where it isn't known what of them has arrived. */
+  private left: (string | undefined)[] = [undefined]
+  /** All that was written last, and into which store. */
+  private written = ''
+  private store: string | undefined
   private readonly serials = new Map<object, number>()
   private next = 0
   /** What was kept earlier may still come onto the screen: until then nothing is kept. */
@@ -58,7 +66,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     screen.onLeave.add(() => {
       for (const stop of this.stops) stop()
       // the list shows again at once
-      if (this.kept && !page.unsaved) void dropDraft(this.id)
+      if (this.kept && !page.unsaved) void dropDraft(this.id, this.still)
       this.keep()
     })
   }
@@ -112,6 +120,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
         // all lines go once more, since some may not have arrived: at once, for a phone that falls asleep may have cut this off,
         // else with the next change
         this.serials.clear()
+        this.written = ''
         if (again) this.keep(false)
         else this.warn()
       })
@@ -123,13 +132,25 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     this.warned = true
   }
 
-  private async drop(): Promise<void> {
-    const { id } = this
-    // what can't be removed yet isn't written to again: it would be offered as unsaved
+  private get still(): Still {
+    return [entryOf(this.id), this.left]
+  }
+
+  /** What is written next lies beside what was written before. */
+  private begin(): void {
     this.id = newId()
-    this.kept = false
+    this.left = [undefined]
+    this.written = ''
+    this.store = undefined
     this.serials.clear()
-    await dropDraft(id)
+  }
+
+  private async drop(): Promise<void> {
+    const { id, still } = this
+    // what can't be removed yet isn't written to again: it would be offered as unsaved
+    this.begin()
+    this.kept = false
+    await dropDraft(id, still)
   }
 
   private async write(work: Work): Promise<void> {
@@ -148,11 +169,21 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     const text = JSON.stringify({ ...work, unconfirmed, order } satisfies Kept, (_, value) => value ?? null)
     // after a save without an answer its time stays: the list of that day shows whether it arrived
     const at = (unconfirmed && page.sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
-    const draft = { id, owner, path, documentId, answers, no: this.name || '', at, lines: lines?.length, unconfirmed }
+    const draft = { id, owner, path, documentId, answers, no: this.name || '', lines: lines?.length, unconfirmed }
+    const all = JSON.stringify(draft) + page.sentAt + text
+    // whatever has become of it, another window has done: only where the store was emptied, it is written again
+    if (all === this.written && (await storeNow()) === this.store) return
 
-    const next = () => fresh.splice(0, SLICE).map(([key, line]) => [key, JSON.stringify(line)] as const)
-    while (fresh.length > SLICE) await keptTexts.write(next())
-    await listDraft(draft, [...next(), [`${id}/`, text]], this.forget(lines))
+    const entry = { ...draft, at, stamp: newId() }
+    this.left.push(JSON.stringify(entry))
+    if (!(await listDraft(entry, [...fresh, [`${id}/`, text]], this.forget(lines), this.still))) {
+      this.begin()
+      return this.write(work)
+    }
+    this.left.splice(0, this.left.length - 1)
+    this.written = all
+    this.store ??= await storeNow()
+    this.warned = false
     // it has been saved or given up meanwhile
     if (!page.unsaved) await this.drop()
   }
@@ -175,7 +206,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       return
     }
     // what is typed before it has come would be overwritten
-    const reading = masked('加载中', () => keptTexts.read(`${id}/`))
+    const reading = masked('加载中', () => keptTexts.read(`${id}/`, entryOf(id)))
     const stored = await reading.catch(() => new Map<string, string>())
     // his session has ended, which says nothing of the work; or a task has ended, and what it has made is loaded first
     if (this.page.left || !this.mayCome || !this.waits) return
@@ -191,6 +222,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       // who doesn't go on finds it in the list as it was
       if (!clash || (await askToGoOn(clash))) {
         this.id = id
+        this.left = [stored.get(entryOf(id))]
         this.kept = true
         this.page.sentAt = draftsOf(this.screen.path).find(draft => draft.id === id)?.at ?? ''
         order.forEach((serial, at) => {

@@ -297,7 +297,7 @@ test('what is still being written when the record is saved does not come back', 
   let end = () => {}
   written.mockImplementationOnce(async put => {
     await new Promise<void>(resolve => (end = resolve))
-    await write(put)
+    return write(put)
   })
   page.set({ goodsSpec: '120g' })
   await vi.waitFor(() => expect(written).toHaveBeenCalledOnce())

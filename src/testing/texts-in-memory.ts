@@ -1,13 +1,19 @@
-import type { KeptTexts } from '@/platform/kept-texts'
+import type { KeptTexts, Still } from '@/platform/kept-texts'
 
 /** Keeps texts in `stored`, where a phone has a database. */
-export const inMemory = (stored: Map<string, string>): KeptTexts => ({
-  async write(put, removed = []) {
-    for (const [key, text] of put) stored.set(key, text)
-    for (const key of removed) stored.delete(key)
-  },
-  read: async prefix => new Map([...stored].filter(([key]) => key.startsWith(prefix))),
-  async remove(...prefixes) {
-    for (const key of [...stored.keys()]) if (prefixes.some(prefix => key.startsWith(prefix))) stored.delete(key)
-  },
-})
+export const inMemory = (stored: Map<string, string>): KeptTexts => {
+  const holds = (still?: Still) => !still || still[1].includes(stored.get(still[0]))
+  const begin = (prefixes: readonly string[]) => (key: string) => prefixes.some(prefix => key.startsWith(prefix))
+  return {
+    async write(put, removed = [], still) {
+      if (!holds(still)) return false
+      for (const [key, text] of put) stored.set(key, typeof text === 'string' ? text : JSON.stringify(text))
+      for (const key of removed) stored.delete(key)
+      return true
+    },
+    read: async (...prefixes) => new Map([...stored].filter(([key]) => begin(prefixes)(key))),
+    async remove(prefix, other, still) {
+      if (holds(still)) for (const key of [...stored.keys()].filter(begin([prefix, other]))) stored.delete(key)
+    },
+  }
+}

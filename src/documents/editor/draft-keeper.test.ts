@@ -5,6 +5,7 @@ import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { type Draft, draftsOf, findDrafts } from '@/forms/drafts'
+import { MADE } from '@/platform/database'
 import { dialogs } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
 import { screens } from '@/platform/navigation'
@@ -619,6 +620,61 @@ test('what a phone cuts off when it falls asleep is written again without anothe
   await (await open()).apply({ header, lines: [biscuit] })
   expect(await drafts(1)).toMatchObject({ lines: 1 })
 })
+
+/** The lines of each unsaved work that the device keeps. */
+const keptLines = () => {
+  const lines = ({ id }: Draft) => [...stored].filter(([key]) => /^\/\d/.test(key.replace(id, '')))
+  return draftsOf(path).map(draft =>
+    lines(draft)
+      .map(([, text]) => JSON.parse(text).no)
+      .join(),
+  )
+}
+
+test.each([
+  ['goes on with', 'kept', ['G1,G2']],
+  ['saves', 'kept', []],
+  ['goes on with', 'not kept yet', ['G1,G3', 'G1,G2']],
+  ['saves', 'not kept yet', ['G1,G3']],
+])(
+  'another window %s the work of one that sleeps with its last line %s: waking undoes nothing',
+  async (does, last, left) => {
+    const page = await open()
+    await page.apply({ header, lines: [biscuit] })
+    const draft = await drafts(1)
+    const [sleeping] = screens.splice(0)
+    const other = await resume(draft)
+    await vi.waitFor(() => expect(other.tableData).toHaveLength(1))
+    other.editGood(-1, soap)
+    await vi.waitFor(() => expect(keptLines()).toEqual(['G1,G2']))
+    if (does === 'saves') await other.saveOrder('NOAUDIT')
+    await drafts(does === 'saves' ? 0 : 1)
+    if (last !== 'kept') page.editGood(-1, { ...soap, no: 'G3' })
+    // it is signed out by then
+    for (const tell of sleeping!.onLeave) tell()
+    await new Promise(resolve => setTimeout(resolve, 150))
+    expect(keptLines()).toEqual(left)
+    await findDrafts()
+    expect(keptLines().sort()).toEqual([...left].sort())
+  },
+)
+
+test.each(['next line', 'end of the session'])(
+  'once the store was emptied, the %s brings all lines back into it',
+  async when => {
+    const page = await open()
+    await page.apply({ header, lines: [biscuit, soap] })
+    await drafts(1)
+    stored.clear()
+    stored.set(MADE, 'anew')
+    if (when === 'next line') page.editGood(-1, { ...soap, no: 'G3' })
+    else endSession()
+    await vi.waitFor(async () => {
+      await findDrafts()
+      expect(keptLines()).toEqual([when === 'next line' ? 'G1,G2,G3' : 'G1,G2'])
+    })
+  },
+)
 
 test('a store that is full disturbs nothing, and gets every line once it has room', async () => {
   written.mockRejectedValue(new Error('full'))
