@@ -275,10 +275,14 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return asked && toNumber(this.goodMsg.qualityPeriod) > 0 && !this.page.batches?.lacks(this.goodMsg)
   }
 
-  /** What keeps the popup from ending. */
-  protected refusal(): string | undefined {
+  /** What keeps this popup alone from ending. */
+  protected ownRefusal(): string | undefined {
+    return undefined
+  }
+  /** What keeps a popup from ending: a rule for all of them stands here. */
+  private refusal(): string | undefined {
     const isUndated = this.mustDate && !this.goodMsg.productTime
-    return this.page.batches?.refuse(this.goodMsg) ?? (isUndated ? '请选择生产日期' : undefined)
+    return this.ownRefusal() ?? this.page.batches?.refuse(this.goodMsg) ?? (isUndated ? '请选择生产日期' : undefined)
   }
 
   /** Small units that came with the line, and that no figure works out, are those of the quantity that it had then. */

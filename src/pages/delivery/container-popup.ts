@@ -90,8 +90,8 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
 
   /** Goods that none were bought of may still lack their weight. */
-  protected override refusal(): string | undefined {
-    return (this.value('unitCount') && this.wrongWeight) || super.refusal()
+  protected override ownRefusal(): string | undefined {
+    return this.value('unitCount') ? this.wrongWeight : undefined
   }
 
   /** A full container with a wrong weight hasn't been weighed: its weight is what is typed next. */

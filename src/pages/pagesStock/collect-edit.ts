@@ -213,7 +213,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
     line.ownPrice = own
   }
 
-  protected override refusal(): string | undefined {
+  protected override ownRefusal(): string | undefined {
     if (!this.mode) return '请选择采集配送模式'
     return this.mode.value === BY_STORE && !this.goodMsg.supplierName ? '请选择供应商' : undefined
   }

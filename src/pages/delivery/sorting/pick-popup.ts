@@ -104,9 +104,8 @@ export class PickPopup extends LinePopup<PickList> {
     return line
   }
 
-  protected override refusal(): string | undefined {
+  protected override ownRefusal(): string | undefined {
     if (this.tooHeavy) return TOO_HEAVY
-    if (this.isEmpty) return EMPTY
-    return this.page.batches.refuse({ ...this.line, count: this.line.totalCount })
+    return this.isEmpty ? EMPTY : undefined
   }
 }

@@ -38,6 +38,13 @@ interface TaskReply {
 const rowsIn = ({ voucher }: TaskReply, method: SummaryMethod) =>
   method === 'BRANCH' ? voucher?.branchDetails : voucher?.goodsDetails
 
+/** A pick counts boxes: what they hold leaves the batch. */
+class PickedBatches extends Batches {
+  override refuse(line: GoodsLine): string | undefined {
+    return super.refuse({ ...line, count: line.totalCount })
+  }
+}
+
 /** The goods that a sorter takes out of the centre's warehouse for its stores: goods by goods, or store by store. */
 export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   readonly title = '分拣任务单处理'
@@ -61,7 +68,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   left = false
 
   readonly handling: Handling
-  readonly batches = new Batches(this, {
+  readonly batches = new PickedBatches(this, {
     limit: { popup: '分拣数量不能大于批次库存数量', save: '' },
   })
 

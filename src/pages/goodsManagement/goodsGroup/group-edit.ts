@@ -40,7 +40,7 @@ class LadderPopup extends PricePopup {
     return []
   }
 
-  protected override refusal(): string | undefined {
+  protected override ownRefusal(): string | undefined {
     return (this.page as GroupEdit).mispriced(this.goodMsg)
   }
 }

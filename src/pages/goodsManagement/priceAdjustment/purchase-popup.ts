@@ -52,7 +52,7 @@ export class PurchasePopup extends PricePopup {
     if (changed === 'purchasePrice') this.goodMsg.ownPrice = null
   }
 
-  protected override refusal(): string | undefined {
+  protected override ownRefusal(): string | undefined {
     const typed = toNumber(this.goodMsg.purchasePrice) !== toNumber(this.given)
     const rise = typed ? exceeded(this.goodMsg, this.settings) : undefined
     if (rise === undefined) return undefined
@@ -81,7 +81,7 @@ export class PurchasePopup extends PricePopup {
     const supplierType = keyOf(row.supplierType ?? row.type)
     const { goodMsg: line } = this
     // a price that may not be typed is none to come back to
-    const refusal = this.refusal()
+    const refusal = this.ownRefusal()
     if (refusal && !toNumber(purchasePrice)) toast(refusal)
     // one for whom nobody has entered a price leaves what it was before any supplier brought his
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0

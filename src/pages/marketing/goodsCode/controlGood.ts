@@ -42,9 +42,9 @@ export class DiscountLine extends LinePopup {
     if (changed === 'discountRate') this.goodMsg.price = discounted(oldPrice, discountRate)
   }
 
-  protected override refusal(): string | undefined {
+  protected override ownRefusal(): string | undefined {
     const rate = toNumber(this.goodMsg.discountRate)
-    if (rate <= 100) return rate > 0 ? super.refusal() : '折扣必须大于0'
+    if (rate <= 100) return rate > 0 ? undefined : '折扣必须大于0'
     this.goodMsg.discountRate = 100
     this.recompute('discountRate')
     return '折扣率不能大于100%'

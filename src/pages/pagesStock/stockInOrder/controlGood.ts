@@ -56,7 +56,7 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
   }
 
   /** A price too far above its reference is put back. What rounding to cents adds to a small amount is no rise. */
-  protected override refusal() {
+  protected override ownRefusal() {
     const { goodMsg: line } = this
     const rise = toNumber(this.rules.rise)
     const highest = $calculate.chu($calculate.cheng(line.oldPrice, 100 + rise), 100)
@@ -73,6 +73,6 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
       } else this.recompute('price')
       return `该商品的采购单价高于进货价调整比例${rise}%`
     }
-    return super.refusal()
+    return undefined
   }
 }

@@ -26,7 +26,7 @@ class PickUpLine extends LinePopup {
     return [quantity('销售数量', 'saleCount', { typed: false }), quantity('提货数量')]
   }
 
-  protected override refusal() {
+  protected override ownRefusal() {
     return toNumber(this.goodMsg.count) <= 0 ? '提货数量不能为0!' : undefined
   }
 }

@@ -23,7 +23,7 @@ export class StockInitLine extends PricedPopup {
     if (toNumber(line.count) && !toNumber(line.totalCount)) line.totalCount = smallUnits(line.count, line.ratio)
   }
 
-  protected override refusal() {
-    return this.mustDate && toNumber(this.goodMsg.count) <= 0 ? '期初库存不能小于等于0' : super.refusal()
+  protected override ownRefusal() {
+    return this.mustDate && toNumber(this.goodMsg.count) <= 0 ? '期初库存不能小于等于0' : undefined
   }
 }

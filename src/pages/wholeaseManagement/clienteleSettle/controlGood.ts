@@ -81,7 +81,7 @@ export class SettleLine extends LinePopup {
       if (toNumber(text) > 0) line[key] = `-${text}`
     }
   }
-  protected override refusal() {
+  protected override ownRefusal() {
     return refusalOf(this.goodMsg)
   }
 }

@@ -6,12 +6,19 @@ import { ASK_ORGANISATION, customer, plan, salesman, WholesaleEdit } from '../wh
 import { WholesaleLine } from '../wholesale-line'
 import { sale } from './sale'
 
+/** Returned goods may find their batch later: it is asked for by the save. */
+class ReturnedBatches extends Batches {
+  override refuse() {
+    return undefined
+  }
+}
+
 /** Goods that a wholesale customer brings back, mostly of one sale: into the batches that they came from. */
 export default class WholesaleReturn extends WholesaleEdit {
   override readonly zeroTitle = '退货'
   override readonly titleList = ['商品信息/数量/赠送数量', '单价', '小计金额'] as const
   // goods come in again: what is left of their batch is no limit
-  override readonly batches = new Batches(this, { keepsPrice: true })
+  override readonly batches = new ReturnedBatches(this, { keepsPrice: true })
   override readonly sourceFields = ['saleVoucherId', 'saleVoucherNo'] as const
   protected override readonly agreedCount = 'saleCount'
 
@@ -46,9 +53,5 @@ class ReturnedLine extends WholesaleLine {
   override readonly needsDate = true
   override get mustDate() {
     return false
-  }
-  /** Their batch may be found later: it is asked for by the save. */
-  protected override refusal() {
-    return undefined
   }
 }
