@@ -6,7 +6,7 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { dialogs } from '@/platform/dialogs'
 import { SelectBatch, SelectDocuments } from '@/select-model'
-import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, foldersWhere, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
 
 const desk = useDesk()
 
@@ -61,6 +61,11 @@ const functions: Taker[] = [
   ['wholeaseManagement/salesReturnOrder', '销售单', 'SL_WHOLESALE_SALE'],
   ['storeAllocation/transfersDeliveryManage', '申请单', 'SL_BRANCH_TRANSFER_APPLY'],
 ]
+
+test('each function whose goods were agreed on in a document before stands in this table', async () => {
+  const takers = await foldersWhere(page => page.agreement && page.headerRows.some(({ brought }) => brought))
+  expect(functions.map(([folder]) => folder).sort()).toEqual(takers.sort())
+})
 
 /** Such a document, and the editor that has taken it. */
 async function take([folder, label, voucherType]: Taker, details: GoodsLine[], id = '') {

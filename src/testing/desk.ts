@@ -104,6 +104,12 @@ export async function openEditor<Page = DocumentEditMixin>(folder: string, query
   return makeEditor(Editor, openScreen(`/pages/${folder}/add`, query), kindOf(family)) as Page
 }
 
+/** The functions of whose editor something holds, for a table of tests that has to name them all. */
+export async function foldersWhere(holds: (page: DocumentEditMixin) => unknown): Promise<string[]> {
+  const pages = await Promise.all(folders.map(folder => openEditor(folder)))
+  return folders.filter((_, at) => holds(pages[at]!))
+}
+
 /** Waits for a dialog of this kind to stand on top. */
 export function shown(component: Component): Promise<Dialog> {
   return new Promise((resolve, reject) => {

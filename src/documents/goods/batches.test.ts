@@ -3,7 +3,7 @@ import type { GoodsLine, GoodsPlace, VoucherHeader } from '@/common/voucher'
 import { linesMoved } from '@/documents/editor/place-rows'
 import { overlay } from '@/platform/overlay'
 import { SelectBatch, SelectCustomer } from '@/select-model'
-import { answer, enterLine, folders, openEditor, openLine, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, folders, foldersWhere, openEditor, openLine, typeInto, useDesk } from '@/testing/desk'
 import { Batches } from './batches'
 
 const desk = useDesk()
@@ -78,7 +78,8 @@ test('goods that come in again name their batch; its stock is no limit', () => {
 
 const store: VoucherHeader = { merchantId: '111', warehouseId: '1113' }
 const both: VoucherHeader = { ...store, centreId: '101', centreWarehouseId: '1013' }
-test.each<[folder: string, voucherType: string, header?: VoucherHeader, side?: 'centre' | 'out']>([
+type Taker = [folder: string, voucherType: string, header?: VoucherHeader, side?: 'centre' | 'out']
+const takers: Taker[] = [
   ['wholeaseManagement/salesOrder', 'SL_WHOLESALE_SALE'],
   ['wholeaseManagement/salesReturnOrder', 'SL_WHOLESALE_REFUND'],
   ['stockManagament/otherOut', 'SL_OTHER_OUT'],
@@ -99,7 +100,14 @@ test.each<[folder: string, voucherType: string, header?: VoucherHeader, side?: '
     { merchantId: '112', warehouseId: '1121', outMerchantId: '111', outWarehouseId: '1113' },
     'out',
   ],
-])('%s: batches stay while they are asked for, and go with the choice that asks for none', async (...family) => {
+]
+
+test('each function that lets its user choose how batches leave stands in this table', async () => {
+  const choosing = await foldersWhere(page => page.headerRows?.some(({ label }) => label === '出库方式'))
+  expect(takers.map(([folder]) => folder).sort()).toEqual(choosing.sort())
+})
+
+test.each(takers)('%s: batches stay while they are asked for, and go with another choice', async (...family) => {
   const [folder, voucherType, header = store, side] = family
   const field = side ? `${side}BatchNo` : 'batchNo'
   await desk.order('settings', { voucherType, settings: { settingBatchOut: 'XZ' } })

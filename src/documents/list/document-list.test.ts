@@ -374,6 +374,6 @@ test('in every list another organisation takes along the warehouses that lay in 
 
 test('the office knows the documents of every list', async () => {
   const types = new Set(Object.values(parts).flatMap(part => Object.keys(('types' in part && part.types) || {})))
-  const kinds = await allKinds()
-  expect(kinds.filter(({ voucherType }) => voucherType && !types.has(voucherType))).toEqual([])
+  const asked = (await allKinds()).flatMap(({ voucherType }) => voucherType ?? [])
+  expect(asked.filter(type => !types.has(type))).toEqual([])
 })
