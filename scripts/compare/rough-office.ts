@@ -22,7 +22,7 @@ const withoutNulls = (value: object) => Object.fromEntries(Object.entries(value)
 function told(key: string, value: unknown): unknown {
   if (key === 'goodsType' || key === 'sellWay') return Object(value).key ?? value
   if (typeof value !== 'number') return value
-  if (/(count|ratio)$/i.test(key)) return value.toFixed(4)
+  if (/(count|ratio)$/i.test(key)) return value.toFixed(5)
   return /(price|amount|cost)$/i.test(key) ? String(value) : value
 }
 const goods = (value: object) => Object.fromEntries(Object.entries(value).map(([key, part]) => [key, told(key, part)]))

@@ -215,8 +215,8 @@ function press(key: string): void {
   }
 }
 
-/** Types on the device's own keys. */
-async function type(text: string, pace = 150): Promise<void> {
+/** Types on the device's own keys, with pauses: a long figure without them is a barcode. */
+async function type(text: string, pace = 300): Promise<void> {
   await rest()
   for (const key of [...text, 'Enter']) {
     press(key)

@@ -19,8 +19,8 @@ type Act = (deed: Deed) => Promise<Pair>
 const chance = (...words: unknown[]): number => Number(`0x${hash('md5', words.join()).slice(0, 8)}`) / 2 ** 32
 const pick = <T>(all: readonly T[], ...words: unknown[]): T => all[Math.floor(chance(...words) * all.length)]!
 
-/** What each figure of a line gets in turn. */
-const FIGURES = ['0', '3', '12.5', '123456']
+/** What each figure of a line gets in turn, at last more digits and decimals than anybody means. */
+const FIGURES = ['0', '3', '12.5', '123456', '1234567890.12345']
 const TYPED = [...FIGURES, '1', '4.50', '20', '测试', '13800000002', '100013']
 const SCANNED = ['100013', '100020', '6901100000027', '8800000003', '660001', '880002', '99999999']
 
