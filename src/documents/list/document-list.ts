@@ -132,14 +132,15 @@ export class DocumentListMixin extends Behaviour {
   private async getData(page: number, size: number, again = false): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, fetchPage, waits } = this.kind
     if (waits && !this.searched) return { rows: this.list.rows, last: true }
-    if (page === 1) void this.readOptions()
     if (page === 1 && !again) this.form.renew()
     const { values, range } = this.form.applied
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
     const query = { timeType: 'create', ...days, voucherType, ...this.filters, ...values }
-    return fetchPage
+    const rows = fetchPage
       ? fetchPage(page, size, query)
-      : requestPage(defUrl, { 'page.pn': page, 'page.size': size, ...query })
+      : requestPage<DocumentRow>(defUrl, { 'page.pn': page, 'page.size': size, ...query })
+    if (page === 1) void this.readOptions()
+    return rows
   }
 
   hasPermission(action: string): boolean {
