@@ -117,10 +117,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       this.due = false
       const work = this.page.unsaved ? this.work() : undefined
       await (work ? this.write(work) : this.drop()).catch(() => {
-        // all lines go once more, since some may not have arrived: at once, for a phone that falls asleep may have cut this off,
-        // else with the next change
-        this.serials.clear()
-        this.written = ''
+        // at once, for a phone that falls asleep may have cut this off, else with the next change
         if (again) this.keep(false)
         else this.warn()
       })
@@ -176,7 +173,14 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
 
     const entry = { ...draft, at, stamp: newId() }
     this.left.push(JSON.stringify(entry))
-    if (!(await listDraft(entry, [...fresh, [`${id}/`, text]], this.forget(lines), this.still))) {
+    const listing = listDraft(entry, [...fresh, [`${id}/`, text]], this.forget(lines), this.still)
+    const isListed = await listing.catch(error => {
+      // all lines go once more, since some may not have arrived
+      serials.clear()
+      this.written = ''
+      throw error
+    })
+    if (!isListed) {
       this.begin()
       return this.write(work)
     }

@@ -650,9 +650,10 @@ test.each([
     if (does === 'saves') await other.saveOrder('NOAUDIT')
     await drafts(does === 'saves' ? 0 : 1)
     if (last !== 'kept') page.editGood(-1, { ...soap, no: 'G3' })
-    // it is signed out by then
+    // it is signed out by then, and phones end the connection to the store of an app that sleeps
+    vi.spyOn(keptTexts, 'read').mockRejectedValueOnce(new Error('closed'))
     for (const tell of sleeping!.onLeave) tell()
-    await new Promise(resolve => setTimeout(resolve, 150))
+    await new Promise(resolve => setTimeout(resolve, 200))
     expect(keptLines()).toEqual(left)
     await findDrafts()
     expect(keptLines().sort()).toEqual([...left].sort())
