@@ -52,6 +52,8 @@ test.each(folders)('%s: a new document begins today, unless its user has chosen 
   on('3')
   page.editGood(-1, goods)
   expect(dayOf(page)).toBe('2')
+  // whoever saves it once more, since no answer came, makes another one
+  page.unconfirmed = true
   page = await again()
   expect(dayOf(page)).toBe('3')
 

@@ -176,8 +176,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
   /** What is entered first begins a new document, however long it has stood open. */
   override edited(): void {
-    const begins = !this.selectId && !this.unsaved && !this.unconfirmed
-    if (begins && this.datedOn !== today()) this.date()
+    if (!this.selectId && !this.unsaved && this.datedOn !== today()) this.date()
     super.edited()
   }
 
@@ -243,12 +242,12 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   readonly endsOn: 'expireAt' | 'validityTime' | 'validTime' | undefined
   /**
    * Goes on with what was entered in an earlier visit. A last day that has gone by since is that of a new document, and so is the
-   * document's own, unless its user has chosen it, or it may lie on the server already.
+   * document's own, unless its user has chosen it.
    */
   takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { endsOn, form: begun, sourceFields } = this
     this.form = { ...begun, ...this.asItStands(form) }
-    if (!this.selectId && !unconfirmed && this.datedOn) this.form.orderTime = begun.orderTime
+    if (!this.selectId && this.datedOn) this.form.orderTime = begun.orderTime
     const isOver = endsOn && !this.selectId && new DateHelper(form[endsOn]).isBefore(today())
     if (isOver) this.form[endsOn] = begun[endsOn]
     this.tableData = lines
