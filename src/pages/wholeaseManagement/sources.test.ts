@@ -103,6 +103,9 @@ test('an order form that somebody else has used up changes nothing, and can be l
   await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 5000, message: '批发订单已使用' } })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([overlay.toast, page.form.customerId, page.tableData]).toEqual(['批发订单已使用', undefined, []])
+  await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 2000, content: { content: null } } })
+  await (await choose(page, '订货单', SelectDocuments, orders)).picked
+  expect([overlay.toast, page.form.customerId]).toEqual(['查询失败', undefined])
   // nor does one whose customer's plan and salesman can't be read: those of another customer aren't his
   await desk.order('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '稍后再试' } })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked

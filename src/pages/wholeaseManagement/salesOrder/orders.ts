@@ -3,6 +3,7 @@ import { sameId } from '@/common/ids'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type SourceRef, sources } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
+import { toastFailure } from '@/platform/overlay'
 import { toldAmount } from '@/rules/amounts'
 import { withoutPlace } from '@/rules/locations'
 import type { NamedRow } from '@/select-model'
@@ -47,7 +48,10 @@ export const orders = sources({
     const query = { orderIds, warehouseId, merchantId }
     const merged = await read<Merged>('voucher/wholesaleVouchers/getPurchaseDetailByIds', query, byContent)
     const { content: lines, customer, merchant, warehouse, plan } = merged ?? {}
-    if (!lines || !customer || !merchant || !warehouse) return undefined
+    if (!lines || !customer || !merchant || !warehouse) {
+      if (merged) toastFailure('查询失败')
+      return undefined
+    }
     const place = await readWarehouse({
       merchantId: merchant.id,
       warehouseId: warehouse.id,
