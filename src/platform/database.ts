@@ -1,14 +1,11 @@
 /** Safari 14 may never answer the first time: whoever waits goes on without, and the next one tries again. */
 const LONGEST_OPENING = 5000
 
-/** Where a store says which one it is: one that was emptied is made anew, and is another. */
-export const MADE = ' made'
-
 /**
  * A database with one store, opened when it is first used. What is asked of the store in one go is done together: all of it,
- * or nothing.
+ * or nothing. `begin` fills a new one.
  */
-export function openStore(database: string, name: string) {
+export function openStore(database: string, name: string, begin?: (store: IDBObjectStore) => void) {
   let connection: Promise<IDBDatabase> | undefined
 
   function open(): Promise<IDBDatabase> {
@@ -20,7 +17,10 @@ export function openStore(database: string, name: string) {
     const openIn = (scope: WindowOrWorkerGlobalScope) =>
       new Promise<IDBDatabase>((resolve, reject) => {
         const opening = scope.indexedDB.open(database, 1)
-        opening.onupgradeneeded = () => opening.result.createObjectStore(name).put(String(Math.random()), MADE)
+        opening.onupgradeneeded = () => {
+          const store = opening.result.createObjectStore(name)
+          begin?.(store)
+        }
         opening.onsuccess = () => {
           opening.result.onclose = end
           resolve(opening.result)

@@ -23,7 +23,10 @@ export interface KeptTexts {
   remove(prefix: string, other: string, still?: Still): Promise<void>
 }
 
-const transact = openStore('work', 'records')
+/** Where the store says which one it is: one that was emptied is made anew, and is another. */
+export const MADE = ' made'
+
+const transact = openStore('work', 'records', store => store.put(String(Math.random()), MADE))
 const from = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 /** Nobody else changes the store between the look at `still` and the end of the change. */
