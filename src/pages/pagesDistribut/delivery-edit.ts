@@ -238,7 +238,7 @@ const centreWarehouse: HeaderRow = {
     const requests = sourcesIn(page.form.applyVouchers)
     if (!change || requests.length === 0 || !(page instanceof DeliveryEdit)) return change
     const lines = await reading('加载中', () => summed({ ...page.form, ...change.header }, requests))
-    if (!lines || !hasCome(lines, sourceNumbers(requests))) return undefined
+    if (!lines || (page.tableData.length > 0 && !hasCome(lines, sourceNumbers(requests)))) return undefined
     const handed = page.tableData.some(line => toNumber(line.applyCount) > 0)
     return {
       ...change,
