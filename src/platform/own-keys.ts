@@ -102,6 +102,8 @@ claims.key = event => {
   const field = scannersField(target)
   const isOurs = field ?? (!takesText(target) && keypad())
   if (!isOurs || event.isComposing || event.keyCode === 229) return false
+  // the browser's own, such as Ctrl and 0. AltGr counts as Ctrl and Alt, and some scanners press Alt with every key
+  if (event.metaKey || (event.ctrlKey && !event.altKey)) return false
   let isTaken = isCovered()
   if (key === 'Enter') isTaken = enter(at, field, repeat)
   else if (key === 'Backspace') {
