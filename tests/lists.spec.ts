@@ -41,7 +41,7 @@ test('a list is scrolled to its end, searched, and pulled down for what is new',
   // days of his own begin with those that were chosen before
   const { button, sheet } = new DocumentSteps(page)
   const [first, last] = [new DateHelper().subtract(7, 'day').format(), today()]
-  await button('日期').click()
+  await button(/^日期/).click()
   await button('近一周').click()
   await button('自定义').click()
   for (const day of [first, last]) {
@@ -49,7 +49,7 @@ test('a list is scrolled to its end, searched, and pulled down for what is new',
     await button('确定').last().click()
   }
   await sheet('选择日期').getByRole('button', { name: '确定' }).click()
-  await expect(button('日期')).toHaveText(`${first} ${last}`)
+  await expect(button(/^日期/)).toHaveText(`${first} ${last}`)
   await button('重置').click()
   await expect(count(page)).toHaveText('单据条数：20+')
   await office('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'QR-NEW' }, details: [] })

@@ -195,7 +195,7 @@ test('stock adjustment: a function without a menu entry, opened by its address',
   await document.back()
   await document.back()
   await document.button('更多条件').click()
-  await document.button('请选择单据状态').click()
+  await document.button(/^请选择单据状态/).click()
   await document.sheet('选择状态').getByText('待审核').click()
   await document.button('查询').click()
   await expect(page.getByRole('article').first()).toContainText('待审核')
