@@ -106,7 +106,7 @@ test('what a store wants to return goes back into the centre', async ({ page, of
   await document.button('审核单据').click()
   await document.confirm()
   await document.confirm()
-  await expect(document.button('保存单据')).toBeHidden()
+  await expect(document.text('保存单据')).toBeHidden()
   await document.reopen()
   await expect(document.text(/门店库位：.*A2/)).toBeVisible()
 })

@@ -5,7 +5,7 @@ export class DocumentSteps {
   constructor(readonly page: Page) {}
 
   button = (name: string | RegExp) => this.page.getByRole('button', { name, exact: typeof name === 'string' })
-  /** A text on the screen on top: those beneath are hidden. */
+  /** A text on the screen on top: those beneath are hidden. It is also there beneath a dialog, where nothing has a role. */
   text = (text: string | RegExp) => this.page.getByText(text).filter({ visible: true }).first()
   /** The sheet on top: a picker, a popup, a dialog. */
   sheet = (title: string | RegExp) => this.page.getByRole('dialog', { name: title })
@@ -67,7 +67,7 @@ export class DocumentSteps {
   async audit(): Promise<void> {
     await this.button('审核单据').click()
     await this.confirm()
-    await expect(this.button('保存单据')).toBeHidden()
+    await expect(this.text('保存单据')).toBeHidden()
   }
 
   /**

@@ -95,7 +95,7 @@ test('one document for two kinds of price, chosen in the header', async ({ page 
   await button('审核单据').click()
   await document.confirm()
   await button('后台同步').click()
-  await expect(button('保存单据')).toBeHidden()
+  await expect(text('保存单据')).toBeHidden()
 })
 
 test('a goods group is made with its ladder, and a document changes the ladder', async ({ page }) => {

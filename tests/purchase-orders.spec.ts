@@ -31,7 +31,7 @@ test('purchase order: 3 at 2.50, and a goods that the supplier does not have', a
   await expect(others.getByText(BISCUIT)).toBeHidden()
   await others.getByRole('button', { name: '确定' }).click()
   await document.confirm()
-  await expect(document.button('保存单据')).toBeHidden()
+  await expect(document.text('保存单据')).toBeHidden()
   await document.reopen()
   await expect(document.text('7.50')).toBeVisible()
   await expect(document.text('数量合计：4.000')).toBeVisible()

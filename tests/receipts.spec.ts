@@ -96,7 +96,7 @@ test('what two purchase orders brought is received, found by number, and partly 
   await document.button('审核单据').click()
   await document.sheet('本单存在于供应商不匹配的商品，是否确认审核').getByRole('button', { name: '确定' }).click()
   await document.confirm()
-  await expect(document.button('保存单据')).toBeHidden()
+  await expect(document.text('保存单据')).toBeHidden()
   await document.back()
   await document.back()
   await document.back()

@@ -25,7 +25,7 @@ test('the address leads to what a customer has to pay: all his open documents, s
   await button('保存单据').click()
   await expect(button('审核单据')).toHaveAttribute('aria-disabled', 'false')
   await button('审核单据').click()
-  await expect(button('保存单据')).toBeHidden()
+  await expect(text('保存单据')).toBeHidden()
   await expect(text('0.50')).toBeVisible()
 
   await document.back()

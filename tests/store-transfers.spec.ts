@@ -80,7 +80,7 @@ test('one store asks, another one sends, less has come, and the sender puts that
   await expect(page.getByText('保存成功')).toBeVisible()
   await asking.button('验收审核').click()
   await asking.confirm()
-  await expect(asking.button('验收保存')).toBeHidden()
+  await expect(asking.text('验收保存')).toBeHidden()
   await expect(asking.text('待复审')).toBeVisible()
 
   await open(sending, '调拨配送')
@@ -93,7 +93,7 @@ test('one store asks, another one sends, less has come, and the sender puts that
   await sending.sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await sending.button('复审').click()
   await sending.confirm()
-  await expect(sending.button('复审')).toBeHidden()
+  await expect(sending.text(/^复审$/)).toBeHidden()
   await sending.back()
   await expect(sending.text('（已验收）')).toBeVisible()
 })

@@ -77,6 +77,65 @@ test('the second half of a double tap presses nothing that the first has brought
   await expect(search).toHaveValue('牛奶')
 })
 
+test('what lies beneath a dialog takes no press and no key, but the codes of a scanner', async ({ page, office }) => {
+  await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
+  await office('document', {
+    voucherType: 'SL_OTHER_IN',
+    voucher: { merchantId: '111', warehouseId: '1111', purchaseId: '1', orderTime: '2026-12-01' },
+    lines: 1,
+  })
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  const { button, sheet, text } = document
+  const close = (title: string) => sheet(title).getByRole('button', { name: '关闭' }).click()
+  async function tab(times: number) {
+    for (let at = 0; at < times; at++) {
+      await page.keyboard.press('Tab')
+      expect(await page.evaluate(pressBeneath)).toBe('')
+    }
+  }
+
+  await button('其他入库').last().click()
+  await button(/^日期/).click()
+  await expect(sheet('选择日期')).toBeVisible()
+  await tab(3)
+  await button('自定义').click()
+  await sheet('选择日期').locator('.range button').first().click()
+  await expect(sheet('开始日期')).toBeVisible()
+  await tab(20)
+  // what stands in the middle is still what is chosen
+  const years = sheet('开始日期').locator('.van-picker-column').first()
+  await expect.poll(() => years.evaluate(({ scrollTop }) => scrollTop)).toBe(0)
+  await close('开始日期')
+  await close('选择日期')
+
+  await button('编辑').first().click()
+  await button(/下一步/).click()
+  await document.scan('100003')
+  await document.type('12')
+  // the browser's own, and no figure
+  await page.keyboard.press('Control+0')
+  await page.evaluate(pressBeneath)
+  await document.scan('100002')
+  await document.enter()
+  await expect(text('12.000')).toBeVisible()
+  await expect(sheet('设定入库数量')).toContainText('100002')
+  await document.type('3')
+  await document.enter()
+  await expect(text('共 3 条商品')).toBeVisible()
+  await expect(page.getByText('保存成功')).toHaveCount(0)
+})
+
+/** In the page: presses whatever lies beneath the topmost dialog, as screen readers and switches do. Tells what has the focus there. */
+function pressBeneath(): string {
+  const top = [...document.querySelectorAll('.host')].pop()!
+  const isBeneath = (element: Element | null) => element !== document.body && !top.contains(element)
+  for (const button of document.querySelectorAll<HTMLElement>('.screen button, .host button')) {
+    if (button.offsetParent && isBeneath(button)) button.click()
+  }
+  return isBeneath(document.activeElement) ? document.activeElement!.outerHTML : ''
+}
+
 /** In the page: taps a button, its place once more, and a key of the popup that it brings up. Tells what the last two met. */
 function tapOn(button: Element): { done: Promise<(string | undefined)[]> } {
   const centre = (element: Element) => {

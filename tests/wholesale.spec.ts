@@ -43,7 +43,7 @@ test('a wholesale customer is made, and buys at the prices of his plan', async (
   await expect(page.getByText('保存成功')).toBeVisible()
   await button('审核').click()
   await document.confirm()
-  await expect(button('保存')).toBeHidden()
+  await expect(document.text(/^保存$/)).toBeHidden()
   await document.reopen()
   await expect(document.text('87.00')).toBeVisible()
 })
@@ -62,7 +62,7 @@ test('what a customer has ordered is sold to him; he brings some of it back, and
     await save()
     await button('审核').click()
     await document.confirm()
-    await expect(button('保存')).toBeHidden()
+    await expect(document.text(/^保存$/)).toBeHidden()
   }
   const leave = async () => {
     await button('返回').last().click()

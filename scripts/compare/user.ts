@@ -134,7 +134,7 @@ function* shown(parent: Node): Generator<Node> {
 /** How something looks: a text, or what is to be seen of a field or a switch. */
 function textOf(node: Node): string {
   if (!isElement(node)) return plain(node.textContent)
-  const marks = [...node.attributes].filter(({ name }) => /^(aria-|placeholder|disabled)/.test(name))
+  const marks = [...node.attributes].filter(({ name }) => /^(aria-(?!hidden)|placeholder|disabled)/.test(name))
   const texts = marks.map(({ name, value }) => (/^(true|false)?$/.test(value) ? `${name} ${value}` : value))
   if (isField(node)) texts.push(isTicked(node) ? `${node.checked}` : `"${node.value}"`)
   if (document.activeElement === node) texts.push('focused')
