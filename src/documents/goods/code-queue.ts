@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { isOverlaid } from '@/platform/dialogs'
-import { currentScreen, screens } from '@/platform/navigation'
 import { overlay, toastFailure } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
 
 /** How long a message with codes stands, in milliseconds: there may be several to read. */
 const STANDS = 3000
@@ -49,8 +49,7 @@ export class CodeQueue {
     this.tell()
     if (this.running) return
     this.running = true
-    const screen = currentScreen()
-    const isGone = () => screen !== undefined && !screens.includes(screen)
+    const session = storage.get('token')
     try {
       while (this.codes.length > 0) {
         await this.free()
@@ -59,10 +58,11 @@ export class CodeQueue {
         this.missed = this.missed.filter(({ code }) => code !== next)
         this.tell()
         const isTaken = await this.take(next)
-        // a session that has ended meanwhile says so, and closes the screen, before the next task
-        await new Promise(resolve => setTimeout(resolve))
-        if (isTaken && !isGone()) continue
-        const why = isGone() ? overlay.toast && `${overlay.toast}；` : this.why()
+        const hasEnded = storage.get('token') !== session
+        if (isTaken && !hasEnded) continue
+        // until the next task, nothing but the end of the session is said
+        if (hasEnded) await new Promise(resolve => setTimeout(resolve))
+        const why = hasEnded ? `${overlay.toast}；` : this.why()
         toastFailure(`${why}未录入${[next, ...this.codes].join('、')}`, STANDS)
         return
       }
