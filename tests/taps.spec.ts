@@ -124,6 +124,13 @@ test('what lies beneath a dialog takes no press and no key, but the codes of a s
   await document.enter()
   await expect(text('共 3 条商品')).toBeVisible()
   await expect(page.getByText('保存成功')).toHaveCount(0)
+
+  // nor does it beneath a wait
+  await office('on', { path: '/.*/', delay: 1000 })
+  await button('保存单据').click()
+  await page.evaluate(pressBeneath)
+  await expect(page.getByText('保存成功')).toBeVisible()
+  await expect(text('共 3 条商品')).toBeVisible()
 })
 
 /** In the page: presses whatever lies beneath the topmost dialog, as screen readers and switches do. Tells what has the focus there. */

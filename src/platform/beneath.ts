@@ -1,3 +1,5 @@
+import { overlay } from './overlay'
+
 /** An icon is hidden from screen readers wherever it stands. */
 const BENEATH = '[aria-hidden=true]:not(svg)'
 
@@ -33,11 +35,16 @@ export function shutBeneath(screen: Element): () => void {
   }
 }
 
+/** A wait takes no press but on its own button, and the Enter of a search: the next code may come meanwhile. */
+const isHeld = (pressed: Element) =>
+  overlay.masks.length > 0 && pressed.closest('.screen, .host') && !pressed.closest('[type=submit]')
+
 /** Keeps clicks and the focus from what lies beneath: the Tab key leads into the dialog instead, and no field learns of it. */
 export function guardBeneath(): void {
   const hold = (event: Event) => {
+    const target = event.target as Element
     // the window has the focus, too
-    if (!(event.target as Element).closest?.(BENEATH)) return
+    if (!target.closest?.(BENEATH) && !(event.type === 'click' && isHeld(target))) return
     event.preventDefault()
     event.stopPropagation()
     const dialog = event.type === 'focus' && document.querySelector<HTMLElement>('.host:not([aria-hidden])')
