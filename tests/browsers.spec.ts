@@ -47,11 +47,11 @@ function watch(): void {
   addEventListener('unhandledrejection', ({ reason }) => keep(reason))
 }
 
-/** In the page: leaves the function that was opened, once it has loaded. */
-function leave(): boolean {
-  const back = document.querySelector<HTMLElement>('.back')
-  if (!back || document.querySelector('.mask')) return false
-  back.click()
+/** In the page: presses a button, once it is there and nothing is waited for. */
+function press(selector: string, at: number): boolean {
+  const button = document.querySelectorAll<HTMLElement>(selector)[at]
+  if (!button || document.querySelector('.mask')) return false
+  button.click()
   return true
 }
 
@@ -91,11 +91,16 @@ for (const [name, open] of Object.entries({ 'Chromium 80': openOldest, WebKit: o
     for (const step of signIn) await take(step)
     await page.run(`(${watch})()`)
     const titles = lsMenuList.flatMap(({ menuList }) => menuList.filter(one => !one.disabled).map(one => one.title))
-    const entries = 'document.querySelectorAll("main li button")'
-    await expect.poll(() => see(`${entries}.length`)).toBe(titles.length)
+    const entries = 'main li button'
+    await expect.poll(() => see(`document.querySelectorAll('${entries}').length`)).toBe(titles.length)
     for (const [i, title] of titles.entries()) {
-      await page.run(`${entries}[${i}].click()`)
-      await expect.poll(() => see(`(${leave})()`), { message: `${title} opens`, intervals: [20] }).toBe(true)
+      for (const [selector, at] of [
+        [entries, i],
+        ['.back', 0],
+      ] as const) {
+        const look = () => see(`(${press})('${selector}', ${at})`)
+        await expect.poll(look, { message: `${title} opens`, intervals: [20] }).toBe(true)
+      }
     }
     for (const step of work) await take(step)
     await expect.poll(() => see('document.body.textContent')).toContain('保存成功')
