@@ -28,10 +28,11 @@ const SPARES = 10
  * the running app lies above until the next reload.
  */
 export function listenForBackKey(): void {
-  // A window that was restored comes up on the uppermost, and each one beneath would load the app anew: it starts on the lowest.
-  const beneath = Math.min(history.state, history.length - 1)
-  history.replaceState(0, '')
+  // A window that was restored comes up on the uppermost, and each one beneath would load the app anew: it starts on the lowest
+  // that the browser has kept.
+  const beneath = Math.min(history.state, history.length - 1 - (SPARES - history.state))
   if (beneath > 0) history.go(-beneath)
+  else history.replaceState(0, '')
   // The key passes over entries that were laid without a tap, and would leave the app. An older version has left a word there.
   const lay = () => {
     for (let at = Number(history.state) || 0; at < SPARES; ) history.pushState(++at, '')
