@@ -33,6 +33,11 @@ addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => checkSession())
 const anew: RequestInit = { cache: 'reload', headers: { 'Cache-Control': 'no-cache' } }
 const renew = (address: string) => fetch(address, anew).catch(() => {})
+/** What a portal answers isn't the page, and would take its place. */
+async function renewPage(): Promise<void> {
+  const page = await fetch(location.href, { ...anew, cache: 'no-store' }).then(reply => reply.text())
+  if (page.includes('id="app"')) await renew(location.href)
+}
 const links = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel=${rel}]`)
 /**
  * A window that the browser restores shows the page that it has kept, without asking the host. Fetching the page replaces what
@@ -44,7 +49,7 @@ const links = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[
  * for anew: while the portal still answers, it would take the place of the other files.
  */
 function renewKept(): void {
-  void renew(location.href)
+  renewPage().catch(() => {})
   for (const { href } of links('modulepreload')) import(/* @vite-ignore */ href).catch(() => renew(href))
   for (const link of links('stylesheet')) {
     if (!link.sheet?.cssRules.length) void renew(link.href).then(() => link.replaceWith(link.cloneNode()))
