@@ -91,7 +91,13 @@ test('a printer is linked while the search runs, which goes on until it is ended
   await bluetooth.disconnect('P3')
   await bluetooth.connect('P3')
   expect(searches).toBe(false)
+
+  // one that begins meanwhile isn't begun twice, which would end it
+  plugin.connect.mockImplementationOnce(() => void bluetooth.discover([], () => {}))
+  await bluetooth.connect('P3')
   await bluetooth.disconnect('P3')
+  expect(searches).toBe(true)
+  await bluetooth.stopDiscovery()
 })
 
 test('a link lost in the middle of a print: the write fails, the next one is not tried, and all are told', async () => {

@@ -73,7 +73,8 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
   async connect(deviceId) {
     await prepare()
     // an iPhone that finds a device while it links it doesn't notice that the link is up
-    if (search) await BleClient.stopLEScan()
+    const paused = search
+    if (paused) await BleClient.stopLEScan()
     try {
       // an iPhone links only what it has seen since the app was started, or is asked for by name
       await BleClient.getDevices([deviceId])
@@ -81,7 +82,8 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
       if (hadBegun && !linked.has(deviceId)) await BleClient.disconnect(deviceId).catch(() => {})
       await BleClient.connect(deviceId, linkEnded)
     } finally {
-      void search?.().catch(() => {})
+      // one that was begun or ended meanwhile stays so
+      if (search === paused) void paused?.().catch(() => {})
     }
     linked.add(deviceId)
     tellLinkChange(deviceId, true)
