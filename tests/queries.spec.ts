@@ -186,6 +186,13 @@ test('a thousand stores of a goods are drawn as its user gets to them, also wher
     .getByRole('button', { name: /^店999/ })
     .click()
   await expect(stores.last()).toContainText('最低售价')
+
+  // another view begins anew
+  const content = extendList.map(({ price }) => ({ merchantName: `仓${price}` }))
+  await office('on', { path: 'getGoodsStockInfo', merge: true, reply: { content } })
+  await page.getByRole('tab', { name: '库存信息' }).click()
+  await expect(stores.first()).toContainText('仓0')
+  expect(await stores.count()).toBeLessThan(1000)
 })
 
 test('long figures beside one another are whole on a phone that is held across', async ({ page, office }) => {
