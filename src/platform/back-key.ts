@@ -33,9 +33,9 @@ export function listenForBackKey(): void {
   const beneath = Math.min(history.state, history.length - 1 - (SPARES - history.state))
   if (beneath > 0) history.go(-beneath)
   else history.replaceState(0, '')
-  // The key passes over entries that were laid without a tap, and would leave the app. An older version has left a word there.
+  // the key passes over entries that were laid without a tap, and would leave the app
   const lay = () => {
-    for (let at = Number(history.state) || 0; at < SPARES; ) history.pushState(++at, '')
+    for (let at = history.state ?? 0; at < SPARES; ) history.pushState(++at, '')
   }
   addEventListener('click', lay, true)
   addEventListener('popstate', () => {
