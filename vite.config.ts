@@ -73,8 +73,10 @@ export default defineConfig({
     // scanners in the field seldom get a newer web view; tsconfig.json holds the code to the same year
     target: ['chrome80', 'safari14'],
     chunkSizeWarningLimit: 1500,
-    // a file that imports no other would have no link, by which main.ts finds it when it has to be asked for anew
     modulePreload: {
+      // Safari before 17 does as well with a plain preload, and the sign-in stays small
+      polyfill: false,
+      // a file that imports no other would have no link, by which main.ts finds it when it has to be asked for anew
       resolveDependencies: (file, others, { hostType }) => (hostType === 'js' && !others.length ? [file] : others),
     },
     rolldownOptions: {

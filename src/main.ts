@@ -31,14 +31,14 @@ watchStrayScans()
 // iOS shows what is pressed only where somebody listens for touches
 addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => checkSession())
-const anew: RequestInit = { cache: 'reload', headers: { 'Cache-Control': 'no-cache' } }
-const renew = (address: string) => fetch(address, anew).catch(() => {})
+const anew = { headers: { 'Cache-Control': 'no-cache' } }
+const renew = (address: string) => fetch(address, { cache: 'reload', ...anew }).catch(() => {})
 /** What a portal answers isn't the page, and would take its place. */
 async function renewPage(): Promise<void> {
-  const page = await fetch(location.href, { ...anew, cache: 'no-store' }).then(reply => reply.text())
-  if (page.includes('id="app"')) await renew(location.href)
+  const page = await fetch(location.href, { cache: 'no-store', ...anew })
+  if ((await page.text()).includes('id="app"')) await renew(location.href)
 }
-const links = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel=${rel}]`)
+const links = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel$=${rel}]`)
 /**
  * A window that the browser restores shows the page that it has kept, without asking the host. Fetching the page replaces what
  * is kept, so that the app is the new one when it is opened next; likewise where a function's script is gone, since a new
@@ -50,7 +50,7 @@ const links = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[
  */
 function renewKept(): void {
   renewPage().catch(() => {})
-  for (const { href } of links('modulepreload')) import(/* @vite-ignore */ href).catch(() => renew(href))
+  for (const { href } of links('preload')) import(/* @vite-ignore */ href).catch(() => renew(href))
   for (const link of links('stylesheet')) {
     if (!link.sheet?.cssRules.length) void renew(link.href).then(() => link.replaceWith(link.cloneNode()))
   }
