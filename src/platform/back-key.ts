@@ -31,7 +31,8 @@ export function listenForBackKey(): void {
   // A window that was restored comes up on the uppermost, and each one beneath would load the app anew: it starts on the lowest
   // that the browser has kept.
   const beneath = Math.min(history.state, history.length - 1 - (SPARES - history.state))
-  if (beneath > 0) history.go(-beneath)
+  // before the page has loaded, WebKit would give its loading up
+  if (beneath > 0) addEventListener('load', () => setTimeout(() => history.go(-beneath)))
   else history.replaceState(0, '')
   // the key passes over entries that were laid without a tap, and would leave the app
   const lay = () => {
