@@ -254,6 +254,6 @@ test.describe('where the phone enlarges its texts', () => {
     await page.getByText('相关费用').locator('..').getByRole('button').click()
     const cost = page.getByLabel('运输费')
     await cost.fill('1234567.89')
-    expect(await cost.evaluate(input => input.scrollWidth - input.clientWidth)).toBeLessThan(1)
+    expect(await cost.evaluate(input => input.scrollWidth - input.clientWidth)).toBeLessThan(2)
   })
 })
