@@ -62,7 +62,7 @@ export class CodeQueue {
         if (isTaken && !hasEnded) continue
         // until the next task, nothing but the end of the session is said
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
-        const why = hasEnded ? `${overlay.toast}；` : this.why()
+        const why = hasEnded ? overlay.toast && `${overlay.toast}；` : this.why()
         toastFailure(`${why}未录入${[next, ...this.codes].join('、')}`, STANDS)
         return
       }
