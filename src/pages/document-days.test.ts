@@ -1,13 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { DateHelper } from '@/common/date-helper'
+import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import { draftsOf } from '@/forms/drafts'
 import { screens } from '@/platform/navigation'
-import { folders, openEditor, say, useDesk } from '@/testing/desk'
+import { answer, folders, foldersWhere, openEditor, say, useDesk } from '@/testing/desk'
 import { useKeptTexts } from '@/testing/kept-texts'
 
-useDesk()
+const desk = useDesk()
 useKeptTexts()
 
 async function endSession(): Promise<void> {
@@ -67,4 +68,34 @@ test.each(folders)('%s: a new document begins today, unless its user has chosen 
   page.selectId = '7'
   await Promise.all([page.apply({ header: { id: '' } }), say(true)])
   expect([page.selectId, dayOf(page), page.form.operatorTime]).toEqual(['', '4', undefined])
+})
+
+test('what has run out since it was saved is approved only after a question', async () => {
+  const ending = await foldersWhere(page => page.endsOn)
+  expect(ending).toHaveLength(6)
+  const parties = { merchantId: '111', warehouseId: '1111', centreId: '101', purchaseId: '3001', supplierId: '2001' }
+  const line = { ...goods, supplierIds: '2001', count: 1, price: 2, amount: 2, discountRate: '85', discountCount: '1' }
+  const turn = { isMultiAudit: true, isNextAudit: true }
+  for (const folder of ending) {
+    vi.setSystemTime('2099-01-01 23:59')
+    const page = await openEditor(folder)
+    await page.init()
+    await page.apply({ header: { ...parties, customerId: '1', [page.endsOn!]: '2099-01-01' }, lines: [line] })
+    await page.saveOrder('NOAUDIT')
+    const asked = async () => (await Promise.all([say(false), page.saveOrder('AUDIT')]))[0]
+    const inTime = await asked()
+    vi.setSystemTime('2099-01-02 00:00')
+    const late = '单据已于2099-01-01到期，是否继续审核?'
+    expect([folder, page.state, inTime, await asked()]).toEqual([
+      ...[folder, '2', '单据审核后不可编辑，确定审核此单据吗?', late],
+    ])
+    // who only views it decides on it just so
+    await desk.order('on', { path: `${page.selectId}/update`, merge: true, reply: { content: turn } })
+    const viewed = await openEditor(folder, { id: page.selectId, show: '1' })
+    await viewed.init()
+    void viewed.bar().at(-1)!.run()
+    await answer(AuditLogs, { state: 1 })
+    expect([folder, await say(false)]).toEqual([folder, late])
+  }
+  expect(await desk.requests('/audit')).toEqual([])
 })

@@ -409,6 +409,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       const wrong = this.tableData.findIndex(line => this.refuseSave(line))
       if (wrong >= 0) return this.refuseAt(wrong)
       if (!(await this.lookFirst())) return
+      if (action === 'AUDIT' && !(await this.holdsStill())) return
       const body = this.compose()
       if (!(await this.confirmSave(body, action))) return
       const zero = this.zeroLines(body.details, action)
@@ -422,8 +423,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.submit(async () => {
       if (!(await this.lookFirst())) return
       const body = this.compose()
-      await this.showAuditLog(body, () => this.passesWhole(body))
+      await this.showAuditLog(body, async () => (await this.holdsStill()) && this.passesWhole(body))
     })
+  }
+
+  /** Whether its last day hasn't gone by, or it is approved all the same: nobody can give it another one afterwards. */
+  private async holdsStill(): Promise<boolean> {
+    const day = this.endsOn && new DateHelper(this.form[this.endsOn]).format()
+    return !day || day >= today() || ask(`单据已于${day}到期，是否继续审核?`)
   }
 
   /** Asks what an approval asks while the document is edited; but who only reads it leaves no line out. */
