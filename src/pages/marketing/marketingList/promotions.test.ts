@@ -127,7 +127,7 @@ test('another range takes the lines and rates with it, or changes nothing at all
   expect(overlay.toast).toBe(`活动范围是类别，不能录入商品：${BISCUIT}`)
   for (const discount of ['90', '80']) {
     void page.selectGoods()
-    await answer(SelectCategory, { id: '11', no: '11', name: '食品' })
+    await answer(SelectCategory, { id: discount, no: discount, name: '食品' })
     const popup = (await shown(ControlGood)).props.popup as LinePopup
     popup.start()
     await typeInto(popup, 'discount', discount, 'enter')
@@ -359,7 +359,7 @@ test.each([
   ['PMJ', 'SUPPLIER', { id: '1', no: '11', name: '食品' }, '食品,当前供应商已存在'],
   ['PMJ', 'BRAND', { id: '2', no: '12', name: '食品' }, '食品,当前品牌已存在'],
   ['PMJ', 'GOODS', { goodsItemId: '1043', name: '饼干' }, '饼干,当前商品已存在'],
-  ['PMZ', 'CATEGORY', { id: '1', no: '11', name: '食品' }, ''],
+  ['PMZ', 'CATEGORY', { id: '1', no: '11', name: '食品' }, '食品,当前类别已存在'],
   ['PMZ', 'GOODS', { goodsItemId: '1043', name: '饼干' }, '饼干,当前商品已存在'],
 ] as const)('%s, %s: whether %j stands there already', async (kind, range, item, said) => {
   const page = await opened<SpendAndReduce>(kind)

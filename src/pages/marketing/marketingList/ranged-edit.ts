@@ -26,7 +26,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     return this.range === 'GOODS'
   }
   /** "类别" */
-  protected get rangeWord(): string {
+  private get rangeWord(): string {
     return ranges.find(({ value }) => value === this.range)?.text ?? ''
   }
 
@@ -68,6 +68,16 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     const row = this.mayEdit() ? await pick() : undefined
     // the categories' picker may end without one
     if (row?.id && (await this.mayAdd(row))) await this.toControl(this.picked(row))
+  }
+
+  /** Groups of goods are known by their numbers and names, brands by their names alone. */
+  override isReport(item: GoodsLine): boolean {
+    if (this.ofGoods) return super.isReport(item)
+    const hasNo = this.range !== 'BRAND'
+    return this.tableData.some(({ no, name }) => name === item.name && (!hasNo || no === item.no))
+  }
+  protected override get repeatWord(): string {
+    return this.rangeWord
   }
 
   override async getScanGoods(code: string): Promise<void> {

@@ -36,16 +36,6 @@ export default class SpendAndReduce extends RangedPromotion {
 
   override readonly titleList: readonly [string, string, string] = ['商品信息', '', '']
 
-  /** Groups of goods are known by their numbers and names, brands by their names alone. */
-  override isReport(item: GoodsLine): boolean {
-    if (this.ofGoods) return super.isReport(item)
-    const hasNo = this.range !== 'BRAND'
-    return this.tableData.some(({ no, name }) => name === item.name && (!hasNo || no === item.no))
-  }
-  protected override get repeatWord(): string {
-    return this.rangeWord
-  }
-
   control(operation: LineOperation) {
     return new ShownLine(this, operation)
   }
