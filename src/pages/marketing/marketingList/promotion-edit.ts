@@ -1,4 +1,4 @@
-import { today } from '@/common/date-helper'
+import { DateHelper, today } from '@/common/date-helper'
 import { $http, bySuccess, contentOf, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { isId } from '@/common/ids'
 import { worksForAll } from '@/common/session'
@@ -114,10 +114,18 @@ export abstract class PromotionEditMixin extends TermsEdit {
   override get known(): string {
     return `${this.title} ${this.form.name || this.number}`
   }
-  /** Of the header of one that has been started, only what can still be changed is taken up. */
+  /**
+   * Of the header of one that has been started, only what can still be changed is taken up. A new one that is over by now gets
+   * new days, and shows them; it leaves its schedule, which may have been for more stores than its user may choose.
+   */
   override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { rules, merchants, vipTypeList } = form
-    super.takeUp(this.revises ? { rules, merchants, vipTypeList } : form, lines, unconfirmed)
+    const { startTime, endTime } = this.form
+    const isOver = !this.selectId && new DateHelper(form.endTime).isBefore(today())
+    const hasAllMerchant = form.hasAllMerchant && worksForAll()
+    const fresh = isOver && { startTime, endTime, scheduleId: '', scheduleName: '', hasAllMerchant }
+    super.takeUp(this.revises ? { rules, merchants, vipTypeList } : { ...form, ...fresh }, lines, unconfirmed)
+    if (isOver) Object.assign(this, { hasEntry: true, pointed: 'startTime' })
   }
 
   // ---- header ----

@@ -260,6 +260,23 @@ test('a started one keeps its name and days; one that was started or stopped mea
   expect((await opened('PZJZK', { id: wholeStore })).state).toBe('3')
 })
 
+test('a new one that is over by now, gone on with, has new days, shows them, and is no longer in a schedule', async () => {
+  const page = await opened()
+  const planned = { startTime: '2024-02-01', endTime: '2024-02-20', scheduleId: '650', hasAllMerchant: true }
+  await page.apply({ header: { name: '春节', ...planned } })
+  await enterLine(page, { goodsItemId: '1043', name: '饼干' }, { discount: '85' })
+  const kept = () => draftsOf(currentScreen()!.path).find(({ no, lines }) => no.endsWith('春节') && lines === 1)
+  await vi.waitFor(() => expect(kept()).toBeDefined())
+  const again = await opened('PZJZK', { draft: kept()!.id })
+  await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
+  const { name, startTime, endTime = '' } = again.form
+  expect([name, startTime, endTime > today()]).toEqual(['春节', today(), true])
+  expect([again.hasEntry, again.pointed, isOpen(again, '活动日期')]).toEqual([true, 'startTime', true])
+  // a schedule may be for more stores than its user may choose
+  again.goAdd()
+  expect(overlay.toast).toBe('请选择参与机构')
+})
+
 test('rules that can’t be read are not written over; a lost answer is asked about before a second save', async () => {
   await desk.order('on', {
     path: `${wholeStore}/update`,
