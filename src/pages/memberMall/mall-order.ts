@@ -44,7 +44,7 @@ interface MallOrder {
 
 export const fetchMallOrder = (orderId: string) => $http.get<MallOrder>('wxmall/wxOrders/fetchOrderInfo', { orderId })
 
-export const isCancelled = ({ orderState }: VoucherHeader) => orderState === 'CANCELLED'
+const isCancelled = ({ orderState }: VoucherHeader) => orderState === 'CANCELLED'
 /** How an order has ended that was cancelled, or has gone back whole. What was paid for a cancelled one has gone back, too. */
 export function endOf(order: VoucherHeader): string | undefined {
   if (isCancelled(order)) return order.orderStateText || '已取消'

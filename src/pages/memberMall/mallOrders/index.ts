@@ -9,9 +9,13 @@ import { mallOrders } from '../mall-list'
 
 const ORDERS = 'wxmall/wxOrders'
 
-/** Whether an order is in one of these states; `paid` where it must have been paid, or must not. */
-const is = ({ orderState, payState }: DocumentRow, state: string, paid?: boolean): boolean =>
-  keyOf(orderState) === state && (paid === undefined || keyOf(payState) === (paid ? 'YIFUKUAN' : 'WEIFUKUAN'))
+/** The whole order has gone back: it is as final as a cancelled one. */
+const isReturned = ({ refundState }: DocumentRow) => keyOf(refundState) === 'ALL'
+/** Whether an order waits in one of these states; `paid` where it must have been paid, or must not. */
+const is = (row: DocumentRow, state: string, paid?: boolean): boolean =>
+  keyOf(row.orderState) === state &&
+  !isReturned(row) &&
+  (paid === undefined || keyOf(row.payState) === (paid ? 'YIFUKUAN' : 'WEIFUKUAN'))
 
 /** Has the server begin with an order, or give it up again. */
 const step = ({ id: orderId, merchantId: orgId }: DocumentRow, name: string) =>
@@ -66,10 +70,7 @@ const buttons: RowButton[] = [
     code: 'return',
     danger: true,
     shown: row =>
-      !is(row, 'TIMEOUT') &&
-      !is(row, 'CANCELLED') &&
-      keyOf(row.refundState) !== 'ALL' &&
-      keyOf(row.payState) !== 'WEIFUKUAN',
+      !is(row, 'TIMEOUT') && !is(row, 'CANCELLED') && !isReturned(row) && keyOf(row.payState) !== 'WEIFUKUAN',
     run: cancelOrder,
   },
 ]

@@ -91,6 +91,14 @@ test('after a lost answer, or a refusal, the order itself tells how it stands', 
   expect([overlay.toast, page.still, page.head.handling?.label]).toEqual(['订单已取消', true, '已取消'])
 })
 
+test('an order that has gone back whole is got ready no more', async () => {
+  await desk.order('on', { path: 'fetchOrderInfo', merge: true, reply: { content: { order: { refundState: 'ALL' } } } })
+  const page = await opened('7702')
+  await page.operate(page.lines[0]!)
+  await page.head.handling?.choose()
+  expect([page.still, page.head.handling]).toMatchObject([true, { label: '已退货', mayMove: false }])
+})
+
 test('an order that is opened to view sends nothing', async () => {
   const page = await opened('7702', { show: '1' })
   await page.operate(page.lines[0]!)
@@ -121,7 +129,9 @@ test('each state of an order offers its own steps, and only those that the user 
   ])
   const [order] = page.list.rows
   expect(offered({ ...order!, orderState: 'TIMEOUT' })).toBe('查看')
-  expect(offered({ ...order!, orderState: 'FINISH_STOCKING', refundState: 'ALL' })).toBe('查看')
+  for (const orderState of ['WAIT_PAID', 'START_STOCKING', 'FINISH_STOCKING']) {
+    expect(offered({ ...order!, orderState, refundState: 'ALL' })).toBe('查看')
+  }
 
   const press = (text: string, row = order!) =>
     page

@@ -9,7 +9,7 @@ import { Edit } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import { back } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
-import { COMPLETE, complete, fetchMallOrder, GoodsCodes, headOf, idsOf, isCancelled, tellComplete } from '../mall-order'
+import { COMPLETE, complete, endOf, fetchMallOrder, GoodsCodes, headOf, idsOf, tellComplete } from '../mall-order'
 
 /** A line that nobody has touched may say nothing of it. */
 const isReady = ({ hasStockUp }: GoodsLine) => Boolean(Number(hasStockUp))
@@ -40,14 +40,14 @@ export class Stocking extends Edit implements Task<GoodsLine> {
   /** Opened to view, or nothing more is to be fetched: goods are while an order waits for them, or somebody is at it. */
   get still(): boolean {
     const { orderState } = this.form
-    return this.show || Boolean(orderState && !['WAIT_PAID', 'START_STOCKING'].includes(orderState))
+    const isOver = orderState && !['WAIT_PAID', 'START_STOCKING'].includes(orderState)
+    return this.show || Boolean(isOver || endOf(this.form))
   }
 
   private get stateText(): string {
     const { orderState, orderStateText = '' } = this.form
     const told = orderState === 'WAIT_PAID' && !this.changed
-    if (told || isCancelled(this.form)) return orderStateText
-    return this.lines.every(isReady) ? COMPLETE : '正在备货'
+    return endOf(this.form) ?? (told ? orderStateText : this.lines.every(isReady) ? COMPLETE : '正在备货')
   }
 
   get head(): Head {
