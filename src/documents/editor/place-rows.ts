@@ -143,9 +143,9 @@ export interface WarehouseTerms extends Choice<WarehouseRow> {
   fields?: readonly Field[]
   /**
    * When it clears the lines, after a question: where it replaces another one, or has moving locations. Lines that came
-   * from other documents go with "moving", and stay with "movingUnlessSourced".
+   * from other documents go with "moving", and stay with "unlessSourced" and "movingUnlessSourced".
    */
-  clearsLines?: 'always' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
+  clearsLines?: 'always' | 'unlessSourced' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
   ask?: string
   /** Narrows its owner's warehouses down. */
   offered?: Parameters
@@ -195,6 +195,7 @@ export function warehouse(
       const sourced = page.sourceFields.some(field => page.form[field])
       const clears = {
         always: true,
+        unlessSourced: !sourced,
         another: Boolean(warehouseId) && !sameId(warehouseId, row.id),
         moving: moving || sourced,
         movingUnlessSourced: moving && !sourced,

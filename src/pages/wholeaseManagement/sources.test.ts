@@ -178,6 +178,22 @@ test('goods come back from a sale into their batches, at its prices; another cus
   expect([saleVoucherId, saleVoucherNo, page.tableData[0]]).toMatchObject(['', '', { price: 4, saleCount: 0 }])
 })
 
+test('what was sold may come back into another warehouse, at the prices of its sale', async () => {
+  const sale = await approved('SL_WHOLESALE_SALE', { warehouseId: '1113' }, { locationId: '7', batchNo: 'P1' })
+  const page = await open('salesReturnOrder')
+  await (await choose(page, '销售单', SelectDocuments, [sale])).picked
+  const cold = { id: '1123', name: '冷藏仓', hasBatch: true, batchOutWay: { key: 'BO' } }
+  await (await choose(page, '收货仓库', SelectWarehouse, cold)).picked
+  expect(page.form).toMatchObject({ warehouseId: '1123', saleVoucherId: sale.id })
+  expect(page.tableData).toMatchObject([{ price: 4, count: 10, saleCount: 10, locationId: '', batchNo: '' }])
+  // goods of no sale go with their warehouse
+  await page.apply({ header: page.withoutSources() })
+  const { picked } = await choose(page, '收货仓库', SelectWarehouse, { id: '1112', name: '货架仓' })
+  expect(await say(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
+  await picked
+  expect(page.tableData).toEqual([])
+})
+
 test('an order form asks the catalogue for the customer’s price, and prices its lines anew for another one', async () => {
   const page = await open('orderForm')
   expect(page.form.validTime).toBe(new DateHelper().add(7, 'days').format())

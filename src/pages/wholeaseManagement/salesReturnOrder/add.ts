@@ -25,7 +25,7 @@ export default class WholesaleReturn extends WholesaleEdit {
   readonly headerRows = [
     sale,
     organisation('批发机构', { ask: ASK_ORGANISATION }),
-    warehouse('收货仓库'),
+    warehouse('收货仓库', { clearsLines: 'unlessSourced' }),
     batchOut,
     customer(),
     handler({ own: true }),
