@@ -4,7 +4,14 @@ import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
-import { SelectClientele, SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
+import {
+  SelectClientele,
+  SelectDocuments,
+  SelectGoods,
+  SelectMerchant,
+  SelectSalesmans,
+  SelectWarehouse,
+} from '@/select-model'
 import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
 import type { WholesaleEdit } from './wholesale-edit'
 
@@ -192,6 +199,15 @@ test('what was sold may come back into another warehouse, at the prices of its s
   expect(await say(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
   await picked
   expect(page.tableData).toEqual([])
+})
+
+test.each([
+  ['salesOrder', '111'],
+  ['salesReturnOrder', '100'],
+])('%s: the salesmen are those of %s', async (folder, merchantId) => {
+  const page = await open(folder)
+  await page.apply({ header: { ...header, orgId: '100' } })
+  expect((await choose(page, '业务员', SelectSalesmans, undefined)).props).toMatchObject({ merchantId })
 })
 
 test('an order form asks the catalogue for the customer’s price, and prices its lines anew for another one', async () => {

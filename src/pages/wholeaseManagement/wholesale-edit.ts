@@ -23,6 +23,8 @@ declare module '@/common/voucher' {
     planName?: string
     salesmanId?: string
     salesmanName?: string
+    /** Whose salesmen a return can choose from: anybody's where it names none. */
+    orgId?: string
     /** Who brings the goods, or fetches them. */
     sender?: string
     /** Who made the document. */
@@ -257,12 +259,14 @@ export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRo
 
 export const plan = shownOnly('价格方案', 'planName')
 
-export const salesman: HeaderRow = {
+/** Who looks after the customer; `owner` is the header's field for the organisation that he works for. */
+export const salesmanIn = (owner: 'merchantId' | 'orgId'): HeaderRow => ({
   label: '业务员',
   field: 'salesmanName',
   must: true,
-  async pick({ form: { merchantId } }) {
-    const row = await open(SelectSalesmans, { merchantId, queryForm: { state: 'NORMAL' } })
+  async pick({ form }) {
+    const row = await open(SelectSalesmans, { merchantId: form[owner], queryForm: { state: 'NORMAL' } })
     return row && { header: { salesmanId: row.id, salesmanName: row.name } }
   },
-}
+})
+export const salesman = salesmanIn('merchantId')

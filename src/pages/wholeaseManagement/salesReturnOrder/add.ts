@@ -2,7 +2,7 @@ import type { LineOperation } from '@/common/voucher'
 import { batchOut, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
-import { ASK_ORGANISATION, customer, plan, salesman, WholesaleEdit } from '../wholesale-edit'
+import { ASK_ORGANISATION, customer, plan, salesmanIn, WholesaleEdit } from '../wholesale-edit'
 import { WholesaleLine } from '../wholesale-line'
 import { sale } from './sale'
 
@@ -30,7 +30,7 @@ export default class WholesaleReturn extends WholesaleEdit {
     customer(),
     handler({ own: true }),
     plan,
-    salesman,
+    salesmanIn('orgId'),
     text('联系人', 'sender'),
     remark,
   ]
