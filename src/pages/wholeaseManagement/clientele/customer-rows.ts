@@ -142,7 +142,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
           keyed(
             '结算方式',
             'balanceMode',
-            { OTHER: '指定周期', CASH: '现结', WEEK: '周结', MONTH: '月结', DATE: '指定日期' },
+            { OTHER: '指定周期', CASH: '现结', WEEK: '周结', MONTH: '月结', DATE: '指定日期', YCK: '预存款' },
             page => page.options.settleTypes,
             { must: true, follows: key => (key in fixedPeriods ? { settlePeriod: fixedPeriods[key] } : {}) },
           ),

@@ -109,6 +109,12 @@ test('an account stays what it is, and the area is known by its name', async () 
   expect(await open('5004')).toMatchObject({ hasAccount: true, form: { areaName: '城北' } })
 })
 
+test('who pays in advance has a way of settling, too', async () => {
+  const page = await open('5006')
+  const rows = page.tabs.flatMap(({ sections = [] }) => sections.flatMap(section => section.rows))
+  expect(rowFor(rows, 'balanceMode')!.value!(page)).toBe('预存款')
+})
+
 test('who works for everybody begins with all organisations', async () => {
   storage.setJson('info', { ...userInfo(), orgRange: 2 })
   expect(await open()).toMatchObject({ hasAll: true, merchants: [] })
