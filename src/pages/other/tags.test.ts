@@ -37,6 +37,8 @@ test('a label says what its layout asks for, and nothing that is typed becomes a
     ].join('\r\n'),
   )
   expect(tagOf(layout, { ...line, price: 0.0045 })).toContain('"0.0045"')
+  // nobody has entered it
+  for (const price of [undefined, null, '0.0000']) expect(tagOf(layout, { ...line, price })).not.toContain('0.00')
   expect(tagOf(layout, { name: '面包"\r\nPRINT 99\r\n"' })).toContain('"面包PRINT 99"')
   const barcodes = (code?: string) => tagOf(layout, { ...line, code }).match(/BARCODE.*/g)?.length
   expect([barcodes(), barcodes(''), tagOf(layout, { ...line, code: '6901,6902' })]).toEqual([
