@@ -4,6 +4,7 @@ import type { Action, GoodsLine, LineOperation, VoucherSaveBody } from '@/common
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
+import { hasQuantity } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import type { Check } from './document-edit'
 import { SupplierDocumentEdit } from './supplier-edit'
@@ -71,22 +72,25 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return false
   }
 
-  /** Once the user has gone on in spite of such goods, this editor doesn't ask again. */
-  private supNoEqState = false
+  /** Once the user has gone on in spite of such goods, this editor doesn't ask the same again. */
+  private readonly agreed = new Set<Action>()
 
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action): Promise<boolean> {
-    if (this.supNoEqState) return true
+    if (this.agreed.has(action)) return true
     const { supplierId = '' } = this.form
+    // of all that a supplier has, it is about what the user has entered
+    const entered = details.filter(hasQuantity)
     const [title, found] =
       action === 'AUDIT'
-        ? ['本单存在于供应商不匹配的商品，是否确认审核', details.filter(line => !suppliedBy(line, supplierId))]
+        ? ['本单存在于供应商不匹配的商品，是否确认审核', entered.filter(line => !suppliedBy(line, supplierId))]
         : [
             '下列商品存在未到货记录，您是否确认继续向此供应商订货',
-            this.asksNoArrival ? details.filter(line => toNumber(line.noArrival) === 1) : [],
+            this.asksNoArrival ? entered.filter(line => toNumber(line.noArrival) === 1) : [],
           ]
     if (found.length === 0) return true
-    this.supNoEqState = Boolean(await open(SupNoEqGoods, { title, tableData: found }))
-    return this.supNoEqState
+    if (!(await open(SupNoEqGoods, { title, tableData: found }))) return false
+    this.agreed.add(action)
+    return true
   }
 
   protected override get fetched(): Parameters {

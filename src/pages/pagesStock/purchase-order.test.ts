@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { DateHelper, today } from '@/common/date-helper'
 import { userInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -220,22 +221,30 @@ test("goods that aren't the supplier's are refused, or asked about, when they ar
   expect((await desk.requests('selectGoods')).at(-1)?.query.supplierId).toBe('2003')
 })
 
-test('goods on their way are asked about before a save; who went on once is not asked again', async () => {
+test("goods on their way are asked about before a save, those that aren't the supplier's before an approval", async () => {
   for (const title of titles) {
     const page = await filled(title, [
       { ...biscuits, count: '1', price: '5', amount: '5.00', noArrival: 1 },
       { ...biscuits, goodsItemId: '1044', count: '1', price: '5', amount: '5.00', supplierIds: '2001' },
+      // nobody orders these
+      { ...biscuits, goodsItemId: '1045', count: 0, noArrival: 1, supplierIds: '2001' },
     ])
     const [asked] = await Promise.all([answer(SupNoEqGoods), page.saveOrder('NOAUDIT')])
     expect(asked.title).toBe('下列商品存在未到货记录，您是否确认继续向此供应商订货')
-    expect(asked.tableData).toMatchObject([{ noArrival: 1 }])
+    expect(asked.tableData).toMatchObject([{ goodsItemId: '1043' }])
     expect(page.selectId).toBe('')
 
-    await Promise.all([answer(SupNoEqGoods, true), page.saveOrder('NOAUDIT')])
+    const saved = page.saveOrder('NOAUDIT')
+    await answer(SupNoEqGoods, true)
+    await answer(GoodsNoCount, true)
+    await saved
     expect(page.state).toBe('2')
     const audited = page.saveOrder('AUDIT')
-    expect(await say(true)).toContain('确定审核')
+    expect((await answer(SupNoEqGoods, true)).tableData).toMatchObject([{ goodsItemId: '1044' }])
+    expect(await say(false)).toContain('确定审核')
     await audited
+    // who went on once is not asked the same again
+    await Promise.all([page.saveOrder('AUDIT'), say(true)])
     expect(page.state).toBe('3')
   }
 })
