@@ -4,16 +4,16 @@ import { $http } from '@/common/http'
 import type { DocumentRow, VoucherLoadReply } from '@/common/voucher'
 import { currentOwner, listDraft } from '@/forms/drafts'
 import { flattenEnums } from '@/forms/reply-fields'
-import { acceptance } from '@/lists/card-rows'
+import { acceptance, type CardRow } from '@/lists/card-rows'
 import { PagedList } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { currentScreen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
-import { type Option, SelectCustomer } from '@/select-model'
+import { type Option, SelectCustomer, SelectDocuments } from '@/select-model'
 import { documentNo, optionField } from '@/select-model/search-fields'
-import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import { answer, openEditor, openScreen, say, shown, useDesk } from '@/testing/desk'
 import { useKeptTexts } from '@/testing/kept-texts'
 import * as parts from '../../../office/parts.ts'
 import { DocumentListMixin, kindOf, type List } from './document-list'
@@ -357,6 +357,18 @@ test('an order can be taken up until the end of its last day', () => {
     [],
   ])
 })
+
+test.each(['pagesStock/stockInOrder', 'pagesDistribut/requireSupplier'])(
+  '%s: whoever chooses an order sees which are used',
+  async folder => {
+    const page = await openEditor(folder)
+    await page.init()
+    void page.selectDkRow(page.headerRows.find(({ label }) => label === '订货单')!)
+    const { rows } = (await answer(SelectDocuments)) as { rows: CardRow[] }
+    const used: DocumentRow = { id: '1', no: '1', useState: 1 }
+    expect(rows.flatMap(({ words }) => words?.(used) ?? [])).toMatchObject([{ text: '已使用' }])
+  },
+)
 
 const lists = import.meta.glob<{ default: List }>('../../pages/**/index.ts')
 const allKinds = () => Promise.all(Object.values(lists).map(async list => kindOf((await list()).default)))

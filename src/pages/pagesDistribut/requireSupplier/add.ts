@@ -5,6 +5,7 @@ import { centre, organisation, storeOf, warehouse } from '@/documents/editor/pla
 import { sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { fromOrders } from '@/documents/editor/supplier-sources'
 import { quantity } from '@/documents/goods/line-popup'
+import { acceptance } from '@/lists/card-rows'
 import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
 
 /** The centre's order to the supplier: it brings centre, store, warehouse, supplier and goods. */
@@ -17,6 +18,7 @@ const order = sources({
       voucherType: 'SL_SUPPLIER_DELIVER_PURCHASE',
       store: 'merchantId',
       chosen: sourcesIn(form.orderInfos),
+      rows: [acceptance('danger')],
     }),
   async take(orders) {
     const { merchantNo, warehouseNo } = orders[0] as VoucherHeader

@@ -2,6 +2,7 @@ import { amountFormat, money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import { pickSources, type SourceRef, sourceOf, sources, sourcesIn } from '@/documents/editor/source-documents'
 import { fromOrders } from '@/documents/editor/supplier-sources'
+import { acceptance } from '@/lists/card-rows'
 
 /** The purchase orders that a receipt was made from. */
 export function ordersOf({ orderInfos, orderId, orderNo }: VoucherHeader): SourceRef[] {
@@ -28,6 +29,7 @@ export const orders = sources({
           text: ({ count, amount }, kind) => `${money(count)} / ${amountFormat(amount, kind)}`,
           strong: true,
         },
+        acceptance('danger'),
       ],
       values: { supplierId, supplierName },
       many: true,
