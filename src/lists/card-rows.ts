@@ -100,6 +100,9 @@ const settlement: Record<string, Word> = {
 export const reconciled = (row: DocumentRow) => reconciliation[keyOf(row.paymentState)]
 export const paid = (row: DocumentRow) => settlement[keyOf(row.paymentSettleState)]
 
+/** Others go on with a document only while it is approved: else there is nothing to tell of how far they have come. */
+export const isApproved = ({ state }: DocumentRow): boolean => keyOf(state) === 'AUDIT'
+
 /**
  * Whether an approved order has been taken up by a receipt. It can be until the end of its last day; that a perpetual one
  * has run out is no alarm.
@@ -107,7 +110,7 @@ export const paid = (row: DocumentRow) => settlement[keyOf(row.paymentSettleStat
 export const acceptance = (expiredTone: Tone): CardRow => ({
   label: '验收状态',
   state: true,
-  shown: row => keyOf(row.state) === 'AUDIT',
+  shown: isApproved,
   words({ useState, validityTime }) {
     if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]
     if (toNumber(useState) !== 0 || !validityTime) return []

@@ -373,6 +373,18 @@ test.each(['pagesStock/stockInOrder', 'pagesDistribut/requireSupplier'])(
 const lists = import.meta.glob<{ default: List }>('../../pages/**/index.ts')
 const allKinds = () => Promise.all(Object.values(lists).map(async list => kindOf((await list()).default)))
 
+test('no list tells how far others have come with what isn’t approved, or is void', async () => {
+  const kinds = await allKinds()
+  const told = (state: string) => {
+    const NO = { key: 'NO', text: '未验收' }
+    const row: DocumentRow = { id: '1', no: '1', state: { key: state, text: '' }, confirmState: NO, deliveryState: NO }
+    const tells = ({ label, shown }: CardRow) => /^(验收|配送)状态$/.test(label) && (shown?.(row) ?? true)
+    return kinds.filter(({ rows }) => rows.some(tells)).map(({ title }) => title)
+  }
+  expect(told('AUDIT').length).toBeGreaterThan(6)
+  for (const state of ['NOAUDIT', 'REVIEW', 'REJECT', 'ZUOFEI']) expect(told(state), state).toEqual([])
+})
+
 test('in every list another organisation takes along the warehouses that lay in the former one', async () => {
   const stale = (await allKinds()).flatMap(({ title, fields = [] }) => {
     const organisations = fields.filter(({ id = '' }) => /^(org|centre|merchant|outMerchant)Id$/.test(id))

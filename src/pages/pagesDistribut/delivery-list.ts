@@ -1,5 +1,5 @@
 import { audited, noAudit, voided } from '@/documents/list/list-kind'
-import { type CardRow, words } from '@/lists/card-rows'
+import { type CardRow, isApproved, words } from '@/lists/card-rows'
 import { deliveryFields, optionField } from '@/select-model/search-fields'
 
 /** What deliveries and returns are searched by; "要货" or "退货" names the store's part. */
@@ -43,5 +43,6 @@ export const accepted: CardRow = {
     RECHECK: { text: '待复审', tone: 'danger' },
     FINISH: { text: '已验收', tone: 'good' },
   }),
+  shown: isApproved,
   state: true,
 }

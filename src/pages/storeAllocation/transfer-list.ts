@@ -1,6 +1,6 @@
 import { type Enumerated, keyOf } from '@/common/voucher'
 import { audited, noAudit, voided } from '@/documents/list/list-kind'
-import { type CardRow, field, place, type Tone, within } from '@/lists/card-rows'
+import { type CardRow, field, isApproved, place, type Tone, within } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { documentNo, organisationField, warehouseField } from '@/select-model/search-fields'
 
@@ -66,15 +66,12 @@ const tones: Record<string, Tone> = {
   FINISH: 'good',
 }
 
-/** How far the other side has come with it, in the server's words. */
-export const progress = (key: 'deliveryState' | 'confirmState'): CardRow =>
-  ifThere(
-    {
-      label: '配送状态',
-      words: ({ [key]: state }) => [{ text: (state as Enumerated).text, tone: tones[keyOf(state)] ?? 'faint' }],
-    },
-    key,
-  )
+/** How far the other side has come with an approved one, in the server's words. */
+export const progress = (key: 'deliveryState' | 'confirmState'): CardRow => ({
+  label: '配送状态',
+  shown: row => isApproved(row) && Boolean(row[key]),
+  words: ({ [key]: state }) => [{ text: (state as Enumerated).text, tone: tones[keyOf(state)] ?? 'faint' }],
+})
 
 /** Who has dealt with it, and when. */
 export const handled = ifThere(

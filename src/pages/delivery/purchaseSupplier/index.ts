@@ -18,5 +18,5 @@ export default {
   states,
   stateHint: '选择单据状态',
   totals: [countTotal('数量'), amountTotal('金额')],
-  rows: [supplier, place('订货机构'), countAndAmount(), { ...acceptance('danger'), shown: undefined }],
+  rows: [supplier, place('订货机构'), countAndAmount(), acceptance('danger')],
 } satisfies ListKind
