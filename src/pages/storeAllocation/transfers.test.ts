@@ -477,6 +477,7 @@ test.each([
     ['merchantId', 'warehouseId', 'outMerchantId', 'outWarehouseId'],
     [
       [{ confirmState: 'NO' }, ['查看', '验收']],
+      [{ state: 'NOAUDIT', confirmState: 'NO' }, ['查看', '删除']],
       [{ confirmState: 'RECHECK' }, ['查看']],
     ],
   ],

@@ -1,7 +1,7 @@
 import { countFormat } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { countAndAmount } from '@/lists/card-rows'
+import { countAndAmount, isApproved } from '@/lists/card-rows'
 import { byReceiver, followers, handled, into, outOf, states } from '../transfer-list'
 
 export default {
@@ -26,7 +26,8 @@ export default {
     {
       ...editButton,
       text: '验收',
-      shown: row => keyOf(row.confirmState) === 'NO',
+      // what its sender hasn't approved yet hasn't left
+      shown: row => isApproved(row) && keyOf(row.confirmState) === 'NO',
     },
     deleteButton,
   ],
