@@ -162,6 +162,9 @@ export interface VoucherHeader
   applyType?: string
   applyTypeText?: string
   validTime?: string
+  /** How far its centre has come with a request: "NO", "DELIVERY" or "EXPIRE". */
+  deliveryState?: string
+  deliveryStateText?: string
   freightAmountYuan?: string
   /** The document's own day. */
   orderTime?: string

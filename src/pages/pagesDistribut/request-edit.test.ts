@@ -178,3 +178,19 @@ test('goods that the centre no longer delivers are not found, others also furthe
   const [, lookUp] = await desk.requests('selectGoods')
   expect(Number(lookUp?.query['page.size'])).toBeGreaterThan(1)
 })
+
+const requests = [
+  ['LSrequireGood', 'SL_REQUIRE_APPLY'],
+  ['backRequireGood', 'SL_REFUND_APPLY'],
+] as const
+
+test.each(requests)('%s: an approved request says what its centre has made of it', async (family, voucherType) => {
+  const told = async (deliveryState: string) => {
+    const voucher = { ...header, state: 'AUDIT', deliveryState }
+    const { id } = await desk.order('document', { voucherType, voucher, details: [{ goodsItemId: '1053', count: 3 }] })
+    const page = await openEditor<RequestEdit>(`pagesDistribut/${family}`, { id, show: '1' })
+    await page.init()
+    return page.headerRows.find(({ label }) => label === '配送状态')?.value?.(page)
+  }
+  expect(await Promise.all(['NO', 'DELIVERY', 'EXPIRE'].map(told))).toEqual(['待配送', '已配货', '已过期'])
+})

@@ -157,7 +157,7 @@ export function requestRows(word: string, more: readonly HeaderRow[] = [], quiet
     date('有效期至', 'validTime', { must: true }),
     shownOnly('配送状态', 'state', {
       must: true,
-      value: () => '待配送',
+      value: ({ form }) => (form.deliveryState !== 'NO' && form.deliveryStateText) || '待配送',
       shown: ({ form }) => form.state === 'AUDIT',
     }),
     handler(),
