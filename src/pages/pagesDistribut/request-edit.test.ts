@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { $http, type PagedContent } from '@/common/http'
-import type { GoodsLine } from '@/common/voucher'
+import { sameId } from '@/common/ids'
+import type { DocumentRow, GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, openEditor, openLine, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, say, typeInto, useDesk } from '@/testing/desk'
 import type { RequestEdit } from './request-edit'
 
 const desk = useDesk()
@@ -194,3 +195,25 @@ test.each(requests)('%s: an approved request says what its centre has made of it
   }
   expect(await Promise.all(['NO', 'DELIVERY', 'EXPIRE'].map(told))).toEqual(['待配送', '已配货', '已过期'])
 })
+
+test.each(requests)(
+  '%s: another quantity costs what the server says, the same one what it did',
+  async (family, voucherType) => {
+    const details = [{ goodsItemId: '1053', count: 3, price: 2, amount: 5.5 }]
+    const { id } = await desk.order('document', { voucherType, voucher: header, details })
+    const listed = async () => {
+      const { content } = await $http.get<PagedContent<DocumentRow>>('voucher/vouchers', { voucherType })
+      return Number(content?.content?.find(row => sameId(row.id, id))?.amount)
+    }
+    const page = await openEditor<RequestEdit>(`pagesDistribut/${family}`, { id })
+    await page.init()
+    for (const [count, amount] of [
+      ['3', 5.5],
+      ['6', 12],
+    ] as const) {
+      await enterLine(page, page.tableData[0]!, { count })
+      await page.saveOrder('NOAUDIT')
+      expect([page.state, await listed()]).toEqual(['2', amount])
+    }
+  },
+)

@@ -180,6 +180,12 @@ export class RequestLine extends LinePopup<RequestEdit> {
     return [quantity(`${word}数量`), inSmallUnits(`${word}数量（小单位）`, 'totalCount', this.goodMsg)]
   }
 
+  /** The amount that came with the line is that of its old quantity: what another one costs is the server's to say. */
+  override settle() {
+    const { goodMsg: line, operation } = this
+    if (toNumber(line.count) !== toNumber(operation.item.count)) line.amount = undefined
+  }
+
   override choices() {
     const { stockCount, ratio } = this.goodMsg
     return [{ label: '库存数量', text: stockInUnits(stockCount, ratio) }]
