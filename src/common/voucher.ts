@@ -165,6 +165,8 @@ export interface VoucherHeader
   /** How far its centre has come with a request: "NO", "DELIVERY" or "EXPIRE". */
   deliveryState?: string
   deliveryStateText?: string
+  /** Whatever names the deliveries, or returns, that answer a request. */
+  deliveryVouchers?: unknown
   freightAmountYuan?: string
   /** The document's own day. */
   orderTime?: string

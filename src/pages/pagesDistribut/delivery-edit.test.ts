@@ -81,6 +81,55 @@ test('an order that was made elsewhere, without a handler, is given one: its goo
   expect([overlay.toast, open()]).toEqual(['保存成功', []])
 })
 
+test.each([
+  ['distributionOrders', 'SL_REQUIRE_APPLY', '要货单', '配送单'],
+  ['backDistributionOrders', 'SL_REFUND_APPLY', '退货申请单', '配退单'],
+])(
+  '%s: who answers what has been answered meanwhile is asked once, be it by a colleague or by a save of his own',
+  async (folder, type, label, title) => {
+    const [row, other] = [await request(type), await request(type)]
+    const begin = async (...requests: object[]) => {
+      const page = await openEditor(`pagesDistribut/${folder}`)
+      await page.init()
+      await Promise.all([choose(page, label), answer(SelectDocuments, requests)])
+      await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
+      return page
+    }
+    const [page, colleague] = [await begin(other, row), await begin(row)]
+    await colleague.saveOrder('NOAUDIT')
+    const question = `${label}【${row.no}】已有${title}，是否以未保存的内容继续?`
+    expect(await Promise.all([say(false), page.saveOrder('NOAUDIT')])).toEqual([question, undefined])
+    expect([page.selectId, page.unsaved, page.tableData.length]).toEqual(['', true, 1])
+    await Promise.all([say(true), page.saveOrder('NOAUDIT')])
+    // nobody is asked about his own
+    await page.saveOrder('NOAUDIT')
+    expect([overlay.toast, page.state]).toEqual(['保存成功', '2'])
+
+    const unheard = await begin(await request(type))
+    await desk.order('on', { path: 'vouchers/create', method: 'POST', drop: true })
+    await unheard.saveOrder('NOAUDIT')
+    expect(await Promise.all([say(false), unheard.saveOrder('NOAUDIT')])).toEqual([
+      expect.stringContaining(`已有${title}`),
+      undefined,
+    ])
+  },
+)
+
+test.each([
+  [{ reply: { status: 5000, message: '系统繁忙' } }, '系统繁忙'],
+  [{ reply: { status: 2000, content: null } }, '查询失败'],
+  [{ drop: true }, '请求失败'],
+])('a first save waits until it is known whether its requests are answered: %o', async (reply, told) => {
+  const row = await request()
+  const page = await ordered(row)
+  await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
+  await desk.order('on', { path: `${row.id}/update`, ...reply })
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.selectId, page.unsaved]).toEqual([told, '', true])
+  await page.saveOrder('NOAUDIT')
+  expect([overlay.toast, page.state]).toEqual(['保存成功', '2'])
+})
+
 test('another centre takes store, warehouses, goods and requests along; its warehouse reads the goods anew', async () => {
   const page = await ordered(await request())
   const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }

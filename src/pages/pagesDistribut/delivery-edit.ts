@@ -2,7 +2,15 @@ import { bySuccess, type Parameters, read, reading } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
-import type { DocumentRow, GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
+import {
+  type DocumentRow,
+  type GoodsLine,
+  keyOf,
+  type LineOperation,
+  type Place,
+  type VoucherHeader,
+  type VoucherLoadReply,
+} from '@/common/voucher'
 import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { attachments, batchOut, emptied, type HeaderRow, handler, text } from '@/documents/editor/header-rows'
 import {
@@ -13,11 +21,19 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/place-rows'
-import { hasCome, sourceNumbers, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import {
+  hasCome,
+  type SourceRef,
+  sourceNumbers,
+  sources,
+  sourcesIn,
+  sourcesText,
+} from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { withBothStocks } from '@/documents/goods/warehouses'
+import { askToGoOn } from '@/forms/edit'
 import { field, madeBy } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
@@ -41,6 +57,10 @@ interface Requests {
   /** A line as it comes from the requests; `handed` when they were handed over by another list. */
   line: (line: GoodsLine, handed: boolean) => Partial<GoodsLine>
 }
+
+/** Whether there is a delivery, or a return, for a request already. */
+const isAnswered = (request?: VoucherHeader): boolean =>
+  keyOf(request?.deliveryState) === 'DELIVERY' || Boolean(request?.deliveryVouchers)
 
 /** The editor of goods that go between a centre and a store because the store has asked for it. */
 export abstract class DeliveryEdit extends DocumentEditMixin {
@@ -105,6 +125,19 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
 
   override lineTone(line: GoodsLine) {
     return this.form.applyVouchers && toNumber(line.count) === 0 ? 'missing' : ''
+  }
+
+  /** Goods would go twice: a colleague may have answered a request meanwhile, or a first save has arrived unheard. */
+  protected override async mayGoAgain() {
+    if (this.selectId) return super.mayGoAgain()
+    const { label, voucherType } = this.requests
+    const requests = sourcesIn(this.form.applyVouchers)
+    const load = ({ id }: SourceRef) => read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { id, voucherType })
+    const found = await reading('加载中', () => Promise.all(requests.map(load)))
+    if (this.left || !found || found.includes(undefined)) return false
+    const answered = requests.filter((_, at) => isAnswered(found[at]?.voucher))
+    if (answered.length === 0) return super.mayGoAgain()
+    return askToGoOn(`${label}【${answered.map(({ no }) => no).join('、')}】已有${this.title}`)
   }
 
   protected override refuseSave(line: GoodsLine) {
