@@ -3,6 +3,7 @@ import { byContent, type Parameters } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { asSearched, PagedList, requestPage, rowsOf } from '@/lists/paged-list'
 import { moved } from '@/platform/overlay'
+import { fromSmallUnits, ifKnown } from '@/rules/amounts'
 import { fetchCategories } from './category-tree'
 import { inState, LOADING, named } from './picker'
 import type { CategoryNode, GoodsRow, NamedRow } from './rows'
@@ -23,6 +24,8 @@ export interface GoodsPickerProps {
   errorSupplier?: string
   /** "distribut" shows stock and delivery price. */
   goodsType?: string
+  /** Where a row holds the stock of whoever gives the goods. */
+  stock?: 'stockCount' | 'centreStockCount'
   /** A further figure to show. */
   stockValue?: keyof GoodsRow
   /** Where the goods come from when `hasUrl` is set. */
@@ -103,6 +106,11 @@ export class GoodsPicker extends Behaviour {
 
   isUsed(row: GoodsRow): boolean {
     return Boolean(row.no) && row.no in (this.given.tableMap ?? {})
+  }
+
+  /** How many there are, in the row's own unit: they come in small ones. */
+  inStock(row: GoodsRow, field: keyof GoodsRow = this.given.stock ?? 'stockCount'): string {
+    return ifKnown(row[field], small => fromSmallUnits(small, row.ratio))
   }
 
   /** Whether a tapped goods may be taken; further taps wait for the answer to the first. */

@@ -174,6 +174,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
       tableMap: Object.fromEntries(this.tableData.filter(line => line.no).map(line => [line.no, line.name])),
       searchForm: { orderSupplierId, orderSupplierName, ...this.pickerScope(), ...this.searchForm },
       accept: row => this.mayAdd(row),
+      stock: this.placeOf().side === 'centre' ? 'centreStockCount' : 'stockCount',
       ...this.pickerOptions(),
     })
     if (item) await this.toControl(this.picked(item))

@@ -2,7 +2,11 @@ import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { money } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
+import { dialogs } from '@/platform/dialogs'
 import { amountOf, exactPrice } from '@/rules/amounts'
+import { SelectGoods } from '@/select-model'
+import { GoodsPicker } from '@/select-model/goods-picker'
+import type { GoodsRow } from '@/select-model/rows'
 import { enterLine, folders, openEditor, openLine, type Typed, useDesk } from '@/testing/desk'
 
 useDesk()
@@ -99,4 +103,31 @@ test('in all functions small units never go out beside another quantity than the
     }
   }
   expect(tried).toContain('wholeaseManagement/salesOrder giftCount')
+})
+
+test('in all functions a stock stands in the unit of the quantity beside it, in the goods picker, too', async () => {
+  const stocks = ['stockCount', 'sysStockCount', 'merchantStockCount', 'outStockCount']
+  const line = { ...goods, ...Object.fromEntries(stocks.map(stock => [stock, 240])), centreStockCount: 480 }
+  const told: string[] = []
+  const fromCentre: string[] = []
+  for (const folder of folders) {
+    const page = await openEditor(folder)
+    await page.init()
+    const popup = openLine(page, { ...line, id: '1', count: 1 })
+    const figures = popup.figures.filter(({ typed }) => !typed)
+    const texts = figures.map(({ label, key, show }) => ({ label, text: show(popup.goodMsg[key]) }))
+    for (const { label, text } of [...texts, ...popup.choices()]) {
+      if (/库存(数量)?$/.test(label)) told.push(`${folder} ${label} ${Number(text)}`)
+    }
+    void page.selectGoods()
+    const dialog = dialogs.pop()
+    if (dialog?.component !== SelectGoods) continue
+    const picker = new GoodsPicker(dialog.props)
+    if (picker.inStock(line as GoodsRow) === '20') fromCentre.push(folder)
+    else told.push(`${folder} 选择商品 ${picker.inStock(line as GoodsRow)}`)
+  }
+  expect(told.length).toBeGreaterThan(10)
+  expect(told.filter(text => !text.endsWith(' 10'))).toEqual([])
+  // what a centre gives lies there
+  expect(fromCentre).toEqual(['delivery/directTransfer', 'pagesDistribut/distributionOrders'])
 })

@@ -37,7 +37,7 @@ import { askToGoOn } from '@/forms/edit'
 import { field, madeBy } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
-import { ifKnown, toldAmount } from '@/rules/amounts'
+import { stockInUnits, toldAmount } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import { centreField, documentNo, storeField, warehouseField } from '@/select-model/search-fields'
 
@@ -282,11 +282,6 @@ const centreWarehouse: HeaderRow = {
   },
 }
 
-export const centreStock = amount('配送中心库存数量', 'stockCount', {
-  kind: null,
-  show: count => ifKnown(count, money),
-})
-
 /** The popup of a delivered, or returned, line. */
 export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> extends PricedPopup<Page> {
   readonly title = '设定配送数量'
@@ -308,6 +303,11 @@ export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> ext
       price(`${this.word}单价`, 'price', { typed: Boolean(deliveryOrderUpdatePrice) }),
       amount('金额小计', 'amount', { typed: Boolean(deliveryOrderUpdateAmount) }),
     ]
+  }
+
+  protected get centreStock() {
+    const show = (count: unknown) => stockInUnits(count, this.goodMsg.ratio)
+    return amount('配送中心库存数量', 'stockCount', { kind: null, show })
   }
 
   override choices() {

@@ -1,5 +1,5 @@
 import { $http, byStatus, contentOf, type Parameters, read, reading, settled } from '@/common/http'
-import { HIDDEN, money, type Numeric, toNumber } from '@/common/number-format'
+import { HIDDEN, type Numeric, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -8,7 +8,7 @@ import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { amount, type Note, type PopupChoice, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { open } from '@/platform/dialogs'
-import { ifKnown, isMissing, sum } from '@/rules/amounts'
+import { isMissing, stockInUnits, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
 import { boughtAt } from '@/rules/price-basis'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
@@ -121,7 +121,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
       quantity(`${word}数量`),
       price(`${word}单价`, 'price', { typed: own && Boolean(page.setting('UpdatePrice')), ...(!own && none) }),
       amount('金额小计', 'amount', { typed: own && Boolean(page.setting('UpdateAmount')), ...(!mode && none) }),
-      quantity('库存数量', 'stockCount', { typed: false, show: count => ifKnown(count, money) }),
+      quantity('库存数量', 'stockCount', { typed: false, show: count => stockInUnits(count, this.goodMsg.ratio) }),
     ]
   }
 

@@ -96,7 +96,7 @@ describe('the figures of an ordered line', () => {
     expect(page.tableData).toMatchObject([{ price: '4.0000', amount: '12' }])
   })
 
-  test('an order counts small units and shows the stock in the unit ordered; a perpetual one does neither', async () => {
+  test('orders show the stock in the unit ordered; perpetual ones count no small units', async () => {
     const item = { ...biscuits, stockCount: 120, activityPrice: -1, newPurchasePrice: 2.5, purchasePrice: 3 }
     const seen = titles.map(async title => {
       const page = await filled(title)
@@ -107,7 +107,7 @@ describe('the figures of an ordered line', () => {
     })
     expect(await Promise.all(seen)).toEqual([
       ['10.000', '24.0000', '2.5000'],
-      ['120.000', undefined, '2.5000'],
+      ['10.000', undefined, '2.5000'],
     ])
 
     const page = await filled('采购订货单', [item])

@@ -17,7 +17,7 @@ export abstract class PurchaseOrder extends PurchaseEdit {
   readonly lockSetting = 'purchaseLockSupplierGoods'
   readonly source = 5
   readonly fetchHint = '请选择供应商和订货仓库后操作'
-  /** The lines' field for their quantity in small units. Where there is one, the stock is shown in the unit ordered. */
+  /** The lines' field for their quantity in small units, where they have one. */
   abstract readonly smallUnit: 'totalCount' | undefined
 
   readonly nextChecks = orderChecks.next
@@ -63,7 +63,7 @@ class PurchaseOrderLine extends PurchaseLine<PurchaseOrder> {
 
   fields() {
     const { purchaseOrderUpdatePrice, purchaseOrderUpdateAmount } = this.page.settingForm
-    const inStock = (count: unknown) => stockInUnits(count, this.smallUnit && this.goodMsg.ratio, countFormat)
+    const inStock = (count: unknown) => stockInUnits(count, this.goodMsg.ratio, countFormat)
     return [
       quantity('库存数量', 'stockCount', { typed: false, show: inStock }),
       quantity('订货数量'),

@@ -8,7 +8,7 @@ import { amount } from '@/documents/goods/line-popup'
 import { readWarehouse } from '@/documents/goods/warehouses'
 import { ask } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
-import { centreStock, DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
+import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
 
 const requests = {
   label: '退货申请单',
@@ -82,6 +82,6 @@ class ReturnLine extends DeliveryLine {
   override readonly needsDate = true
 
   override fields() {
-    return [...super.fields(), amount('退货申请数量', 'requireCount', { kind: null }), centreStock]
+    return [...super.fields(), amount('退货申请数量', 'requireCount', { kind: null }), this.centreStock]
   }
 }

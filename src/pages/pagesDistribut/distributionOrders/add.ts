@@ -4,7 +4,7 @@ import { untilNumbered } from '@/documents/editor/header-rows'
 import { warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
 import { quantity } from '@/documents/goods/line-popup'
-import { centreStock, DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
+import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
 
 const requests = {
   label: '要货单',
@@ -79,7 +79,7 @@ class DistributionLine extends DeliveryLine {
       ...super.fields(),
       quantity('要货数量', 'applyCount', { typed: false }),
       quantity('验收数量', 'confirmCount', { typed: false }),
-      centreStock,
+      this.centreStock,
     ]
   }
 }
