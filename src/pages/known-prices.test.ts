@@ -11,6 +11,7 @@ import { answer, folders, openEditor, openLine, openScreen, useDesk } from '@/te
 import purchaseTasks from './delivery/procurementTasks'
 import { PurchaseTask } from './delivery/procurementTasks/purchase-task'
 import { CollectEdit } from './pagesStock/collect-edit'
+import { StockInEdit } from './stockManagament/stock-edit'
 import { WholesaleEdit } from './wholeaseManagement/wholesale-edit'
 
 const desk = useDesk()
@@ -63,6 +64,7 @@ function waysOf(page: GoodsEntry): readonly Way[] {
     return [...byBasis, { name: 'activity', ...bought }]
   }
   if (page instanceof PurchaseTask) return [{ name: 'task', ...bought }]
+  if (page instanceof StockInEdit) return [{ name: 'stock', enough: ['stockCost', ...bought.enough] }]
   return page.priceKind({}) === 'DELIVERY_PRICE' ? [{ name: 'delivery', ...delivered }] : []
 }
 
