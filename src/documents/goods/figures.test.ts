@@ -91,13 +91,14 @@ test('in all functions small units never go out beside another quantity than the
       return [totalCount, adjustCount].map(small => small && Number(small))
     }
     const isOpen = (figure: string) => openLine(page, came).figures.some(({ key, typed }) => typed && key === figure)
-    for (const [figure, units] of [
-      ['count', 12],
-      ['giftCount', 36],
+    for (const [figure, typed, units] of [
+      // scales tell grams
+      ['count', '1.001', 12.012],
+      ['giftCount', '1', 36],
     ] as const) {
       if (!isOpen(figure)) continue
       tried.push(`${folder} ${figure}`)
-      for (const small of await told({ [figure]: '1' }))
+      for (const small of await told({ [figure]: typed }))
         expect([undefined, units], `${folder} ${figure}`).toContain(small)
       expect(await told({}), `${folder}, as it came`).not.toContain(undefined)
     }

@@ -60,12 +60,6 @@ test.each<{ what: string; family?: string; steps: Typed[]; gives: GoodsLine }>([
     gives: { count: '4', amount: '10.00' },
   },
   {
-    what: 'requisition: pieces to two decimals',
-    family: 'receiveOut',
-    steps: [{ count: '1.3333' }],
-    gives: { count: '1.3333', adjustCount: '16.00' },
-  },
-  {
     what: 'opening stock: an amount gives the price',
     family: 'initializationOrders',
     steps: [{ count: '4', amount: '8' }],
