@@ -1,5 +1,5 @@
 import { $calculate, rounded } from '@/common/calculate'
-import { toNumber } from '@/common/number-format'
+import { toNumber, whole } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { LineField, LineOwner, PopupField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
@@ -52,7 +52,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   protected put(figure: Figure, value: unknown): void {
     Object.assign(this.goodMsg, { [this.names[figure]]: value })
   }
-  /** Writes a figure that was worked out. */
+  /** Writes a price or a number of containers that was worked out. What they hold and weigh is told to the gram. */
   protected work(figure: Figure, value: number, decimals = 2): void {
     this.put(figure, rounded(value, decimals).toFixed(decimals))
   }
@@ -109,7 +109,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
 
   protected weigh(): void {
-    this.work('ratio', Math.max($calculate.jian(this.raw('gross'), this.raw('tare')), 0))
+    this.put('ratio', whole(Math.max($calculate.jian(this.raw('gross'), this.raw('tare')), 0)))
     this.priceContent()
   }
 
@@ -130,10 +130,10 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
 
   /** What all containers weigh, full and empty. */
-  protected weighAll(decimals = 2): void {
+  protected weighAll(): void {
     if (!isWeighed(this.goodMsg)) return
-    this.work('totalGross', $calculate.cheng(this.raw('unitCount'), this.raw('gross')), decimals)
-    this.work('totalTare', $calculate.cheng(this.raw('unitCount'), this.raw('tare')), decimals)
+    this.put('totalGross', whole($calculate.cheng(this.raw('unitCount'), this.raw('gross'))))
+    this.put('totalTare', whole($calculate.cheng(this.raw('unitCount'), this.raw('tare'))))
   }
 
   /** Whether what one of the goods costs goes out as it was. */
@@ -142,9 +142,9 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
 
   /** Works out what the containers hold, and what that costs. */
-  protected derive(changed?: LineField, decimals = 2): void {
-    this.work('count', $calculate.cheng(this.raw('unitCount'), this.raw('ratio')), decimals)
-    this.weighAll(decimals)
+  protected derive(changed?: LineField): void {
+    this.put('count', whole($calculate.cheng(this.raw('unitCount'), this.raw('ratio'))))
+    this.weighAll()
     if (this.keepsPrice) return
     const { unitPrice, amount } = this.names
     const tellPrice = (worth: Figure, of: Figure) => {

@@ -115,6 +115,12 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { purchaseRatio: '20.00', count: '60.00', totalGrossWeight: '66.00', totalTareWeight: '6.00', amount: '150.00' },
   ],
   [
+    'boxes that are weighed to the gram',
+    { ...weighed, unit: 'kg', purchaseUnit: '盒', tareWeight: 0.01 },
+    { grossWeight: '0.135', unitCount: '200' },
+    { purchaseRatio: '0.125', count: '25.00', totalGrossWeight: '27.00' },
+  ],
+  [
     'a price by weight tells what a container costs',
     { ...weighed, purchaseUnit: '斤', price: 3 },
     { unitCount: '2', grossWeight: ['1', '10'] },

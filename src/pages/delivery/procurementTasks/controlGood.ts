@@ -1,5 +1,5 @@
 import { $calculate, rounded } from '@/common/calculate'
-import { money, toNumber } from '@/common/number-format'
+import { money, toNumber, whole } from '@/common/number-format'
 import {
   amount,
   type LineField,
@@ -17,8 +17,7 @@ import { SelectGoodsSupplier } from './pickers'
 import type { PurchaseTask } from './purchase-task'
 import SelectContainer from './SelectContainer.vue'
 
-const weight = (label: string, key: LineField, typed = true): PopupField =>
-  quantity(label, key, { typed, show: value => money(value) })
+const weight = (label: string, key: LineField, typed = true): PopupField => quantity(label, key, { typed, show: whole })
 
 const names = {
   ...({ unitCount: 'unitCount', unitPrice: 'unitPrice', amount: 'amount', ratio: 'purchaseRatio' } as const),
@@ -82,10 +81,10 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
         weight('净重合计', 'count', false),
       ]
     }
-    const whole = purchaseUnit === unit
+    const isOwn = purchaseUnit === unit
     return [
-      quantity(whole ? '采购数量' : `采购（${purchaseUnit}）数`, 'unitCount'),
-      ...(whole ? [] : [weight(`包含（${unit}）数`, 'purchaseRatio')]),
+      quantity(isOwn ? '采购数量' : `采购（${purchaseUnit}）数`, 'unitCount'),
+      ...(isOwn ? [] : [weight(`包含（${unit}）数`, 'purchaseRatio')]),
       price('采购单价', 'unitPrice'),
       quantity(`采购数量（${unit}）`, 'count', { typed: false }),
       amount('采购金额', 'amount', { typed: true }),
@@ -128,6 +127,6 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     if (this.isLoose && this.goodMsg.grossWeight === this.unsaid) this.pack()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
     this.weigh()
-    this.derive(undefined, 4)
+    this.derive()
   }
 }

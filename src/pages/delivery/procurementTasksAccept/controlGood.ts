@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { type Numeric, toNumber } from '@/common/number-format'
+import { type Numeric, toNumber, whole } from '@/common/number-format'
 import { valueKey } from '@/common/values'
 import type { GoodsLine } from '@/common/voucher'
 import {
@@ -136,6 +136,6 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     if (changed === names.ratio) this.priceContent()
     super.derive(changed)
     const { confirmCount, ratio } = this.goodMsg
-    this.goodMsg.confirmTotalCount = $calculate.cheng(confirmCount, toNumber(ratio) || 1).toFixed(2)
+    this.goodMsg.confirmTotalCount = whole($calculate.cheng(confirmCount, toNumber(ratio) || 1))
   }
 }

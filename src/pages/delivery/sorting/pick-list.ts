@@ -1,7 +1,7 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $http, isDone, isRefused, sending, tellFailure } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { money, toNumber } from '@/common/number-format'
+import { money, toNumber, whole } from '@/common/number-format'
 import type { VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { CodeQueue } from '@/documents/goods/code-queue'
@@ -99,7 +99,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
 
   private figures(line: PickLine): Figure[] {
     const { unit = '', purchaseUnit = '' } = line
-    const own = (label: string, value: unknown): Figure => ({ label, text: `${money(value)}${unit}` })
+    const own = (label: string, value: unknown): Figure => ({ label, text: `${whole(value)}${unit}` })
     const places = [
       ...(this.batches.has(line) ? [{ label: '批次', text: line.batchNo || '--' }] : []),
       ...(this.sides.length > 0 ? [{ label: '库位', text: line.locationName || '--' }] : []),

@@ -1,7 +1,7 @@
 import { Behaviour, shallow } from '@/common/behaviour'
 import { $calculate } from '@/common/calculate'
 import { $http, byContent, isDone, isRefused, read, reading, sending, tellUndone } from '@/common/http'
-import { money, type Numeric, toNumber } from '@/common/number-format'
+import { type Numeric, toNumber, whole } from '@/common/number-format'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { isWeighed } from '@/rules/weights'
 
@@ -100,9 +100,9 @@ export class NewUnit extends Behaviour {
       toast('皮重不能大于等于毛重')
       this.tareWeight = '0'
     }
-    this.grossWeight = money(this.grossWeight)
-    this.tareWeight = money(this.tareWeight)
-    if (!this.tooHeavy) this.purchaseRatio = money($calculate.jian(this.grossWeight, this.tareWeight))
+    this.grossWeight = whole(this.grossWeight)
+    this.tareWeight = whole(this.tareWeight)
+    if (!this.tooHeavy) this.purchaseRatio = whole($calculate.jian(this.grossWeight, this.tareWeight))
   }
 
   /** True when it is stored. */

@@ -396,18 +396,18 @@ test('a unit is added to the whole list of its goods, and only to one that has c
   const unit = new NewUnit(units)
   expect([await unit.save(), overlay.toast]).toEqual([false, '请输入包装单位'])
   unit.purchaseUnit = '袋'
-  unit.tareWeight = '2'
+  unit.tareWeight = '0.01'
   unit.weighed()
-  unit.grossWeight = '12'
+  unit.grossWeight = '0.135'
   unit.weighed()
-  expect([unit.tareWeight, unit.purchaseRatio]).toEqual(['2.00', '10.00'])
+  expect([unit.tareWeight, unit.purchaseRatio]).toEqual(['0.01', '0.125'])
   expect(await unit.save()).toBe(true)
   const [, body] = (await sent('deliveryPurchaseUnits/create')) as { unitList: object[] }[]
   expect(body!.unitList).toMatchObject([
     { purchaseUnit: '筐' },
     { purchaseUnit: '斤' },
     { purchaseUnit: '箱' },
-    { purchaseUnit: '袋', purchaseRatio: 10, grossWeight: 12, tareWeight: 2 },
+    { purchaseUnit: '袋', purchaseRatio: 0.125, grossWeight: 0.135, tareWeight: 0.01 },
   ])
 
   // one that was stored without an answer is put right, not added again
