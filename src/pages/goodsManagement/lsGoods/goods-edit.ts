@@ -377,6 +377,12 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const isWrong = ({ code, at }: { code: string; at: number }) => !this.keepsCode(at) && !this.checkValiData(code)
     return this.settings.goodsCodeValid ? this.codes.filter(isWrong) : []
   }
+  /** A box of weighed goods is stored as weighed, too, but its unit is no weight. */
+  private get keepsUnit(): boolean {
+    const { isNew, form, oldGoods } = this
+    return !isNew && form.unit === oldGoods.unit && form.goodsType === oldGoods.goodsType
+  }
+
 
   /** The number is tested where the user gives it to a new goods. */
   protected get testsNumber(): boolean {
@@ -392,7 +398,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     }
     if (!name) return ['商品名称不能为空', 'name']
     if (!unit) return ['商品单位不能为空', 'unit']
-    if (['WEIGH', 'SPLIT'].includes(goodsType) && !isWeightUnit(unit)) {
+    if (['WEIGH', 'SPLIT'].includes(goodsType) && !isWeightUnit(unit) && !this.keepsUnit) {
       return ['称重商品的单位只能是（公斤、斤、KG、kg、千克，市斤、克、G、g、500克、500G、500g）', 'unit']
     }
     const twice = this.codes.find(({ code, at }) => this.codeList.indexOf(code) !== at)

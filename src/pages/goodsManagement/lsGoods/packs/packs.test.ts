@@ -161,6 +161,22 @@ test('a save whose answer got lost is not sent again unasked; the small goods’
   await desk.order('on', { path: 'saveBigGoods', drop: true })
   expect(await told(page)).toBe('保存没有收到结果，可能已经生成')
   const again = page.saveGoods()
+test('a box of weighed goods can be changed in the goods’ form, too, and keeps its unit', async () => {
+  const smallId = await weighed()
+  const page = await open(PackageEdit, smallId)
+  page.set({ name: '一箱', no: '31001', unit: '箱', ratio: '10' })
+  await page.saveGoods()
+  const [box] = await stored(packages, smallId)
+  const goods = new GoodsEdit(openScreen(`${folder}/add`, { id: box!.id }))
+  await goods.getData()
+  goods.set({ state: 'STOPSALE', unit: '筐' })
+  await goods.saveGoods()
+  expect(overlay.toast).toContain('称重商品的单位只能是')
+  goods.set({ unit: '箱' })
+  await goods.saveGoods()
+  expect(await stored(packages, smallId)).toMatchObject([{ unit: '箱', state: { key: 'STOPSALE' } }])
+})
+
   expect(await say(false)).toContain('上次保存没有收到结果')
   await again
   expect([page.form.name, (await stored()).length]).toEqual(['一箱', 1])
