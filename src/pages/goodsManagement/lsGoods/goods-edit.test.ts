@@ -399,3 +399,10 @@ test('a number or barcode in the recycle bin can’t be given again', async () =
   const gone = await open(old!.id)
   expect([gone.loading, overlay.toast]).toEqual(['failed', '商品不存在或已被删除'])
 })
+
+test('a reminder that would come before the goods was made is none, also where it is typed last', async () => {
+  const page = await open()
+  await type(page, 'qualityPeriod', '30')
+  await Promise.all([type(page, 'expireDay', '45'), say(true)])
+  expect(page.form.expireDay).toBe(0)
+})

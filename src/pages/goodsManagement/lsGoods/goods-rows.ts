@@ -220,6 +220,7 @@ const makers: FormSection<GoodsEdit> = {
     days('保质期', 'qualityPeriod', '请输入有效期', { enabled: notCombined, left: page => page.changeQualityPeriod() }),
     days('提醒天数', 'expireDay', '提醒天数必须小于有效期', {
       enabled: page => notCombined(page) && Number(page.form.qualityPeriod) > 0,
+      left: page => page.changeQualityPeriod(),
     }),
   ],
 }
