@@ -2,6 +2,7 @@ import { $http, contentOf, reading, tellFailure } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import type { FormRow } from '@/forms/form-row'
+import { ask } from '@/platform/dialogs'
 import { moved, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { RecordEdit, type Refusal } from '@/records/record-edit'
@@ -65,11 +66,29 @@ export abstract class BarcodeEdit<Form extends Prices> extends RecordEdit<Form> 
   protected get codes(): { code: string; at: number }[] {
     return this.codeList.map((code, at) => ({ code, at })).filter(({ code }) => code !== '')
   }
-  /** Names the first barcode that doesn't pass; the first in the form needs no name. */
-  protected firstWrongCode(passes: (code: string) => boolean): Refusal | undefined {
-    const at = this.settings.goodsCodeValid ? this.codes.findIndex(({ code }) => !passes(code)) : -1
-    const wrong = this.codes[at]
-    return wrong && [`条码${at > 0 ? wrong.code : ''}校验失败`, barcodeField(wrong.at)]
+  /** Whether a barcode stays, whatever it is. */
+  keepsCode(_at: number): boolean {
+    return false
+  }
+  /** Those that don't pass. A setting says whether they keep the record from being saved; else the user is asked. */
+  private get wrongCodes(): { code: string; at: number }[] {
+    const isWrong = ({ code, at }: { code: string; at: number }) => !this.keepsCode(at) && !this.checkValiData(code)
+    return this.settings.goodsCodeValid ? this.codes.filter(isWrong) : []
+  }
+  private get wrongPlaces(): string {
+    return this.wrongCodes.map(({ at }) => at + 1).join()
+  }
+  /** Whether a refusal names all of them by their places; else the first by itself, unless it is the first in the form. */
+  protected readonly namesPlaces: boolean = false
+  protected refusedCode(): Refusal | undefined {
+    const [wrong] = this.settings.barcodeRuleValidationFailed ? this.wrongCodes : []
+    if (!wrong) return undefined
+    const name = wrong.at === this.codes[0]?.at ? '' : wrong.code
+    return [`条码${this.namesPlaces ? this.wrongPlaces : name}校验失败`, barcodeField(wrong.at)]
+  }
+  protected async agreesToCodes(): Promise<boolean> {
+    const { wrongPlaces } = this
+    return !wrongPlaces || ask(`条码${wrongPlaces}校验失败,是否确认保存`, { title: '条码校验失败' })
   }
 
   // ---- prices ----

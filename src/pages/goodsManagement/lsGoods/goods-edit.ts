@@ -51,8 +51,6 @@ interface CloudGoods {
   brand?: string
 }
 
-const placesOf = (codes: readonly { at: number }[]) => codes.map(({ at }) => at + 1).join()
-
 /** The form of a goods' record. Prices and rates are typed while the goods is made; later on documents change them. */
 export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected readonly path: string = 'goods/goods'
@@ -140,8 +138,9 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return numbering(this.settings, this.form.goodsType, this.oldGoods)
   }
 
-  /** A chain's goods keeps its first barcode, whatever that is. */
-  keepsCode(at: number): boolean {
+  protected override readonly namesPlaces: boolean = true
+  /** A chain's goods keeps its first barcode. */
+  override keepsCode(at: number): boolean {
     return at === 0 && Number(this.form.hasChain) === 1
   }
   override async codeValiData(at: number): Promise<void> {
@@ -373,20 +372,15 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- saving ----
 
-  private get wrongCodes(): { at: number }[] {
-    const isWrong = ({ code, at }: { code: string; at: number }) => !this.keepsCode(at) && !this.checkValiData(code)
-    return this.settings.goodsCodeValid ? this.codes.filter(isWrong) : []
+  /** The number is tested where the user gives it to a new goods. */
+  protected get testsNumber(): boolean {
+    return this.isNew && this.numbering.tested
   }
+
   /** A box of weighed goods is stored as weighed, too, but its unit is no weight. */
   private get keepsUnit(): boolean {
     const { isNew, form, oldGoods } = this
     return !isNew && form.unit === oldGoods.unit && form.goodsType === oldGoods.goodsType
-  }
-
-
-  /** The number is tested where the user gives it to a new goods. */
-  protected get testsNumber(): boolean {
-    return this.isNew && this.numbering.tested
   }
 
   protected override refusal(): Refusal | undefined {
@@ -405,17 +399,6 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     if (twice) return ['条码不能重复', barcodeField(twice.at)]
     return this.refusedCode()
   }
-  protected refusedCode(): Refusal | undefined {
-    const [first] = this.wrongCodes
-    const strict = first !== undefined && this.settings.barcodeRuleValidationFailed
-    return strict ? [`条码${placesOf(this.wrongCodes)}校验失败`, barcodeField(first.at)] : undefined
-  }
-  protected async agreesToCodes(): Promise<boolean> {
-    if (!(await this.stands())) return false
-    const { wrongCodes } = this
-    const question = `条码${placesOf(wrongCodes)}校验失败,是否确认保存`
-    return wrongCodes.length === 0 || ask(question, { title: '条码校验失败' })
-  }
   private refusedPrice(): Refusal | undefined {
     const { purchasePrice, price, goodsType, supplierId } = this.priced
     const isLow = toNumber(purchasePrice) > toNumber(price)
@@ -427,7 +410,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   protected override async agrees(): Promise<boolean> {
-    if (!(await this.agreesToCodes())) return false
+    if (!(await this.stands()) || !(await this.agreesToCodes())) return false
     const refusal = this.refusedPrice()
     if (refusal) this.refuse(refusal)
     return !refusal && this.agreesToSupplier()

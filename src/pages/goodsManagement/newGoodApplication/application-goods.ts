@@ -7,7 +7,7 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import type { RecordReply, Refusal, Since } from '@/records/record-edit'
+import type { RecordReply, Since } from '@/records/record-edit'
 import { checkDigit, checkEAN13 } from '@/rules/barcodes'
 import { plainZeros } from '@/rules/goods-prices'
 import { barcodeField } from '../lsGoods/barcode-edit'
@@ -103,6 +103,11 @@ export class ApplicationGoods extends GoodsEdit {
 
   // ---- barcodes ----
 
+  protected override readonly namesPlaces = false
+  /** They have thirteen digits, whatever the rule names. */
+  override checkValiData(code: string): boolean {
+    return checkEAN13(code)
+  }
   override async codeValiData(at: number): Promise<void> {
     this.tests = Promise.all([this.tests, this.testCode(at)])
     await this.tests
@@ -131,13 +136,6 @@ export class ApplicationGoods extends GoodsEdit {
   }
   protected override recycled(message: string): void {
     void ask(message)
-  }
-
-  protected override refusedCode(): Refusal | undefined {
-    return this.firstWrongCode(checkEAN13)
-  }
-  protected override agreesToCodes(): Promise<boolean> {
-    return this.stands()
   }
 
   // ---- saving ----

@@ -304,13 +304,18 @@ test('who may handle an application but not open it makes its goods from the row
   expect((await form()).loading).toBe('done')
 })
 
-test('wrong barcodes keep a goods from being saved', async () => {
+test('a setting says whether wrong barcodes keep a goods from being saved; else its user is asked', async () => {
+  await desk.order('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
   page.codeList = ['', '6901234567892', '12345670']
   expect([await told(page), page.pointed]).toEqual(['条码12345670校验失败', 'code3'])
   page.codeList = ['', '6901234567891']
   expect([await told(page), page.pointed]).toEqual(['条码校验失败', 'code2'])
+  page.settings = { ...page.settings, barcodeRuleValidationFailed: false }
+  page.codeList = ['16901234567899']
+  const [, question] = await Promise.all([page.saveGoods(), say(true)])
+  expect([question, overlay.toast]).toEqual(['条码1校验失败,是否确认保存', '保存成功'])
 })
 
 test('a new supplier is made once, whatever becomes of the goods', async () => {

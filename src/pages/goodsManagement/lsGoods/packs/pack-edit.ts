@@ -272,7 +272,10 @@ export class PackageEdit extends PackEdit {
     if (['WEIGH', 'SPLIT'].includes(goodsType) && isWeightUnit(this.form.unit)) {
       return ['大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)', 'unit']
     }
-    return this.firstWrongCode(code => this.checkValiData(code))
+    return this.refusedCode()
+  }
+  protected override async agrees(): Promise<boolean> {
+    return (await this.agreesToCodes()) && super.agrees()
   }
 }
 

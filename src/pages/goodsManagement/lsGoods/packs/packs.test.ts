@@ -123,7 +123,17 @@ test('typed prices fill those that are missing, and warn of one above the retail
   expect(await say(true)).toBe('检测到大包装的会员价大于零售价,建议小于零售价！')
 })
 
+test('a box’s code of 14 digits is asked about, as in the goods’ form, and stored', async () => {
+  const page = await open(PackageEdit)
+  page.set({ name: '一箱', unit: '箱', ratio: '12' })
+  page.codeList = ['16901234567899']
+  const [, question] = await Promise.all([page.saveGoods(), say(true)])
+  expect(question).toBe('条码1校验失败,是否确认保存')
+  expect(await stored()).toMatchObject([{ code: '16901234567899' }])
+})
+
 test('what is wrong with a package is said, and the form stays', async () => {
+  await desk.order('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
   const page = await open(PackageEdit)
   page.set({ name: '' })
   expect(await told(page)).toBe('请输入大包装名称')
@@ -151,16 +161,6 @@ test('what is wrong with a package is said, and the form stays', async () => {
   expect(await told(apple)).toBe('大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)')
 })
 
-test('a save whose answer got lost is not sent again unasked; the small goods’ name is asked about', async () => {
-  const page = await open(PackageEdit)
-  page.set({ unit: '箱', ratio: '12' })
-  const saving = page.saveGoods()
-  expect(await say(false)).toBe('大包装商品名称和小包装名称一致，确认要提交吗？')
-  await saving
-  page.set({ name: '一箱' })
-  await desk.order('on', { path: 'saveBigGoods', drop: true })
-  expect(await told(page)).toBe('保存没有收到结果，可能已经生成')
-  const again = page.saveGoods()
 test('a box of weighed goods can be changed in the goods’ form, too, and keeps its unit', async () => {
   const smallId = await weighed()
   const page = await open(PackageEdit, smallId)
@@ -177,6 +177,16 @@ test('a box of weighed goods can be changed in the goods’ form, too, and keeps
   expect(await stored(packages, smallId)).toMatchObject([{ unit: '箱', state: { key: 'STOPSALE' } }])
 })
 
+test('a save whose answer got lost is not sent again unasked; the small goods’ name is asked about', async () => {
+  const page = await open(PackageEdit)
+  page.set({ unit: '箱', ratio: '12' })
+  const saving = page.saveGoods()
+  expect(await say(false)).toBe('大包装商品名称和小包装名称一致，确认要提交吗？')
+  await saving
+  page.set({ name: '一箱' })
+  await desk.order('on', { path: 'saveBigGoods', drop: true })
+  expect(await told(page)).toBe('保存没有收到结果，可能已经生成')
+  const again = page.saveGoods()
   expect(await say(false)).toContain('上次保存没有收到结果')
   await again
   expect([page.form.name, (await stored()).length]).toEqual(['一箱', 1])
