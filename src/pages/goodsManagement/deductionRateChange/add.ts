@@ -50,9 +50,6 @@ export default class DeductionRateChange extends PriceAdjustment {
   protected override get dateOpen() {
     return super.dateOpen && this.undated
   }
-  protected override get dated() {
-    return super.dated || this.form.effectiveMode !== 'DELAYED'
-  }
 
   protected override ownRows(): HeaderRow[] {
     return [

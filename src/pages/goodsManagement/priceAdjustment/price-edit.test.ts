@@ -466,7 +466,7 @@ test.each<[string, GoodsLine, boolean]>([
 })
 
 test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'deductionRateChange'])(
-  '%s: saved to count at once, it can still get a later day, which is final once saved',
+  '%s: saved to count at once, it can still get a later day, which is final once saved, until it has gone by',
   async folder => {
     const page = await openEditor<PriceAdjustment>(`goodsManagement/${folder}`)
     await page.init()
@@ -478,8 +478,33 @@ test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'dedu
     const later = isOpen()
     await page.saveOrder('NOAUDIT')
     expect([page.state, atOnce, later, isOpen()]).toEqual(['2', false, true, false])
+    await page.apply({ header: { effectiveTime: '2020-01-01' } })
+    await page.saveOrder('NOAUDIT')
+    expect([page.state, isOpen()]).toEqual(['2', true])
   },
 )
+
+test('prices that count at once need no day, whatever the server begins with', async () => {
+  const reply = { content: { voucher: { effectiveTime: null } } }
+  await desk.order('on', { path: 'vouchers/create', merge: true, reply })
+  const page = await open('vipPriceAdjust')
+  expect(page.hasEntry).toBe(false)
+  await page.apply({ header: { effectiveMode: 'DELAYED' } })
+  page.goAdd()
+  expect([page.hasEntry, page.pointed, overlay.toast]).toEqual([true, 'effectiveTime', '请选择生效日期'])
+})
+
+test('who goes on with unsaved prices is asked for another day where theirs has gone by', async () => {
+  const page = await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/vipPriceAdjust')
+  const taken = async (effectiveMode: string, effectiveTime: string) => {
+    await page.init()
+    page.takeUp({ ...page.form, effectiveMode, effectiveTime }, [{ goodsId: '1001' }], false)
+    return [page.form.effectiveTime, page.hasEntry]
+  }
+  expect(await taken('DELAYED', '2020-01-01')).toEqual(['', true])
+  expect(await taken('DELAYED', today())).toEqual([today(), false])
+  expect(await taken('IMMEDIATELY', '2020-01-01')).toEqual(['2020-01-01', false])
+})
 
 test('deduction rates: organisations without a date, their codes find the lines, a saved rate is final', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange')

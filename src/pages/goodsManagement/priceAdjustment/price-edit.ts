@@ -1,3 +1,4 @@
+import { DateHelper, today } from '@/common/date-helper'
 import { idKey } from '@/common/ids'
 import { toNumber, whole } from '@/common/number-format'
 import { worksForAll } from '@/common/session'
@@ -72,6 +73,10 @@ const slips = [freeOfCost, freeOfCharge, belowCost].map(({ text }) => text).join
 /** What an earlier save has noted of doubtful lines at the head of a remark. "零售价为0.5元" is the user's own word. */
 const noted = new RegExp(`^(第[\\d、]+行商品(${slips})(?!\\.\\d|元)[\\s，,。；;、]*)+`)
 
+/** Whether prices were to count from a day that has gone by. */
+const isOver = ({ effectiveMode, effectiveTime }: VoucherHeader) =>
+  effectiveMode === later.value && new DateHelper(effectiveTime).isBefore(today())
+
 /** An organisation of a saved document goes by other names than one of the picker. */
 type SavedOrganisation = OrganisationRow & { merchantName?: string; merchantNo?: string }
 
@@ -124,12 +129,8 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get dateOpen(): boolean {
     return this.form.effectiveMode !== atOnce.value
   }
-  /** It wasn't saved with a later day: what is to count later after all still needs one. */
+  /** It wasn't saved with a day that lies ahead: what is to count later after all still needs one. */
   protected undated = false
-  /** Whether the day is known, as far as one is needed. */
-  protected get dated(): boolean {
-    return Boolean(this.form.effectiveTime)
-  }
   /** Whether chosen organisations are listed although the document is for all. */
   protected readonly listsChosen: boolean = false
 
@@ -177,9 +178,14 @@ export abstract class PriceAdjustment extends TermsEdit {
     `请选择${this.rangeLabel}`,
     'hasAll',
   ]
+  /** What counts at once needs no day. */
   protected readonly times: readonly Check[] = [
     ['effectiveMode', '请选择生效方式'],
-    [() => this.dated, '请选择生效日期', 'effectiveTime'],
+    [
+      () => this.form.effectiveMode !== later.value || Boolean(this.form.effectiveTime),
+      '请选择生效日期',
+      'effectiveTime',
+    ],
   ]
   readonly nextChecks = [this.organisations, ...this.times]
   readonly saveChecks: readonly Check[] = [...this.times, this.organisations]
@@ -220,6 +226,13 @@ export abstract class PriceAdjustment extends TermsEdit {
     return super.takeFound(item && { ...item, pricedFor: idKey(this.lookup(code).orgId) }, code)
   }
 
+  /** Who goes on with unsaved prices is asked for another day where theirs has gone by. */
+  override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
+    const over = isOver(form)
+    this.undated ||= over
+    super.takeUp(over ? { ...form, effectiveTime: '' } : form, lines, unconfirmed)
+  }
+
   protected override initFormTable(): void {
     const { form, settingForm } = this
     if (!this.selectId) {
@@ -227,7 +240,7 @@ export abstract class PriceAdjustment extends TermsEdit {
       form.effectiveMode = atOnce.value
     }
     form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
-    this.undated = form.effectiveMode !== later.value || !form.effectiveTime
+    this.undated = form.effectiveMode !== later.value || !form.effectiveTime || isOver(form)
     // who may not choose all organisations doesn't begin with them
     form.hasAll = Number(form.orgRange) === 2 && (this.selectId !== '' || this.takesAll)
     if (this.flag) Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
