@@ -43,8 +43,10 @@ export default class DeductionRateChange extends PriceAdjustment {
   protected override get takesAll() {
     return true
   }
+  /** It wasn't saved for some: what is to be for some after all still needs them. */
+  private unnamed = true
   protected override get choiceOpen() {
-    return super.choiceOpen && !this.selectId
+    return super.choiceOpen && this.unnamed
   }
   protected override readonly listsChosen = true
   protected override get dateOpen() {
@@ -75,6 +77,7 @@ export default class DeductionRateChange extends PriceAdjustment {
     const { updateGoods } = this.form
     super.initFormTable()
     this.form.updateGoods = updateGoods
+    this.unnamed = this.chosen.length === 0
   }
 
   /** Rates are looked up alike, whomever they are for. */

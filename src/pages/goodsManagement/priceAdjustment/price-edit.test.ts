@@ -536,6 +536,20 @@ test('deduction rates: organisations without a date, their codes find the lines,
   expect((await lookUp(page.voucherType)).pointVal).toBe(150)
 })
 
+test('deduction rates that were saved for all can still be meant for some, who are final once saved', async () => {
+  const page = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange')
+  await page.init()
+  await (await priced(page)).changeValue('enter')
+  await page.saveOrder('NOAUDIT')
+  const [range] = page.headerRows
+  const canChoose = () => range?.buttons?.[0]?.shown?.(page)
+  await page.apply({ header: { hasAll: false } })
+  const before = canChoose()
+  await page.apply({ header: { merchants: [{ id: '111', no: '0001', name: '人民路店' }] as OrganisationRow[] } })
+  await page.saveOrder('NOAUDIT')
+  expect([before, page.state, canChoose()]).toEqual([true, '2', false])
+})
+
 test('who can only read a document reads all of its rates, and changes none', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange')
   await page.init()
