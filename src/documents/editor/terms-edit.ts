@@ -45,11 +45,11 @@ export abstract class TermsEdit extends DocumentEditMixin {
   protected get repeatWord(): string {
     return '商品'
   }
-  /** The catalogue gives each goods once. A scanned one may come again; without organisations that is asked. */
+  /** The catalogue gives each goods once. A scanned one comes again only if the user says so: it would cost two prices. */
   protected override async mayRepeat(goods: GoodsLine, scanned = false): Promise<boolean> {
-    if (!this.isReport(goods)) return true
-    if (!scanned) toast(`${goods.name},当前${this.repeatWord}已存在`)
-    return scanned && (this.chosen.length > 0 || super.mayRepeat(goods))
+    if (scanned || !this.isReport(goods)) return super.mayRepeat(goods)
+    toast(`${goods.name},当前${this.repeatWord}已存在`)
+    return false
   }
 
   /** Who can't change a line can read all that it says: its card has room for a part. */

@@ -373,11 +373,11 @@ test('organisations: chosen ones are sent, locked by the lines, and decide which
   await popup.changeValue('enter')
   expect(range?.enabled?.(page)).toBe(false)
 
-  // the catalogue gives a goods once; a scanned one may come again
+  // the catalogue gives a goods once; a scanned one would have two prices
   const goods = await lookUp(page.voucherType)
   expect([await page.mayAdd(goods), overlay.toast]).toEqual([false, `${goods.name},当前商品已存在`])
   void page.getScanGoods('100001')
-  await vi.waitFor(() => expect(dialogs).toHaveLength(1))
+  expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')
   await page.saveOrder('NOAUDIT')
   const again = await open('vipPriceAdjust', { id: page.selectId })
   expect(again.form).toMatchObject({ hasAll: false, orgRange: 1, orderInfos: [{ id: '111', no: '0001' }] })
