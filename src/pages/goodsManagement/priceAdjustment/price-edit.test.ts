@@ -378,10 +378,14 @@ test('organisations: chosen ones are sent, locked by the lines, and decide which
   expect([await page.mayAdd(goods), overlay.toast]).toEqual([false, `${goods.name},当前商品已存在`])
   void page.getScanGoods('100001')
   expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')
+  // saved, it may come under other names and an id of its own: the next save means the same one
+  const merchants = [{ id: '90071', merchantId: '111', merchantNo: '0001', merchantName: '人民路店' }]
+  await desk.order('on', { path: '/update', times: 2, merge: true, reply: { content: { voucher: { merchants } } } })
+  await page.saveOrder('NOAUDIT')
   await page.saveOrder('NOAUDIT')
   const again = await open('vipPriceAdjust', { id: page.selectId })
   expect(again.form).toMatchObject({ hasAll: false, orgRange: 1, orderInfos: [{ id: '111', no: '0001' }] })
-  expect(again.form.merchants).toEqual([shop])
+  expect(again.form.merchants).toMatchObject([shop])
 })
 
 test.each([

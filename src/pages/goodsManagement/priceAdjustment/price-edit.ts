@@ -77,7 +77,7 @@ const noted = new RegExp(`^(第[\\d、]+行商品(${slips})(?!\\.\\d|元)[\\s，
 const isOver = ({ effectiveMode, effectiveTime }: VoucherHeader) =>
   effectiveMode === later.value && new DateHelper(effectiveTime).isBefore(today())
 
-/** An organisation of a saved document goes by other names than one of the picker. */
+/** An organisation of a saved document goes by other names than one of the picker, and may have another `id`. */
 type SavedOrganisation = OrganisationRow & { merchantName?: string; merchantNo?: string }
 
 /**
@@ -105,6 +105,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     const merchants: readonly SavedOrganisation[] = this.form.merchants ?? []
     return merchants.map(row => ({
       ...row,
+      id: row.merchantId ?? row.id,
       no: row.no ?? row.merchantNo,
       name: row.name ?? row.merchantName ?? '',
     }))
