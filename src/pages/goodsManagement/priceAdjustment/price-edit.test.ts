@@ -604,6 +604,40 @@ test('costs, and what a price earns, stay hidden from whom they are; the price i
   expect(await cost(true)).toEqual(['现进货价（  4.20）', '4.20', true])
 })
 
+test.each(['purchasePriceAdjust', 'changePrice'])('%s: no goods comes to cost more than it sells for', async kind => {
+  const settings = { goodsValidPrice: 'true', improveNormalAdjustPrice: '0' }
+  const page = await openEditor<PriceAdjustment>(`goodsManagement/priceAdjustment/${kind}`)
+  await desk.order('settings', { voucherType: page.voucherType, settings })
+  await page.init()
+  await page.apply({ header: { havePurchasePrice: true } })
+  page.goAdd()
+  await typeInto(await priced(page), 'purchasePrice', '99', 'enter')
+  await page.saveOrder('NOAUDIT')
+  expect(overlay.toast).toBe('第1行商品进货价大于零售价')
+})
+
+test('each price stands beside its own rate, whatever else the document changes', async () => {
+  const page = await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/changePrice')
+  await page.init()
+  await page.apply({ header: Object.fromEntries(ranges.map(({ value }) => [value, true])) })
+  const popup = await priced(page)
+  // two stand beside one another, and some begin a row
+  const rows: string[][] = []
+  for (const { key, first } of popup.figures) {
+    const row = rows.at(-1)
+    if (!row || first || row.length === 2) rows.push([key])
+    else row.push(key)
+  }
+  expect(rows).toEqual(
+    expect.arrayContaining([
+      ['price', 'pointVal'],
+      ['vipPrice2', 'vipPointVal2'],
+      ['wholesalePrice3', 'wholesalePointVal3'],
+      ['ladderPoint3'],
+    ]),
+  )
+})
+
 test('collections have two levels where the office tells none', async () => {
   for (const [goodsLadderLevel, levels] of [
     ['0', 2],

@@ -42,10 +42,12 @@ export const changed =
   (label: string, field: Adjusted): PriceRow =>
   popup => ({ ...value(`${label}${whole(popup.goodMsg[former(field)])}）`, field)(popup) })
 
-/** The same at the head of a row: a level of a ladder begins there. */
-export const levelFrom =
-  (label: string, field: Adjusted): PriceRow =>
-  popup => ({ ...changed(label, field)(popup), first: true })
+/** A figure at the head of a row. */
+export const heading =
+  (row: PriceRow): PriceRow =>
+  popup => ({ ...row(popup), first: true })
+/** What a level of a ladder begins at. */
+export const levelFrom = (label: string, field: Adjusted): PriceRow => heading(changed(label, field))
 
 /** The same for a price, with what is earned by it. */
 export const priced =

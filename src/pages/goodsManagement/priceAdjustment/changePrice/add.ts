@@ -5,7 +5,8 @@ import type { HeaderRow } from '@/documents/editor/header-rows'
 import { numberedNames } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { type Adjusted, levels } from '../adjusted'
-import { PriceAdjustment } from '../price-edit'
+import { belowCost, freeOfCharge, freeOfCost, PriceAdjustment } from '../price-edit'
+import { heading, type PriceRow } from '../price-popup'
 import { PurchasePopup, purchase } from '../purchase-popup'
 import { type Range, ranges, SelectOrange } from './ranges'
 
@@ -37,15 +38,18 @@ export default class ChangePrice extends PriceAdjustment {
   private get range(): readonly Range[] {
     return ranges.filter(({ value }) => this.form[value as keyof VoucherHeader] === true)
   }
-  get popupRows() {
+  /** Each kind of price begins a row: so its rates stand beside it. */
+  get popupRows(): readonly PriceRow[] {
     const kind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
-    return [purchase(buyable, kind), ...this.range.flatMap(({ popup }) => popup)]
+    const rows = this.range.flatMap(({ popup: [first, ...others] }) => (first ? [heading(first), ...others] : []))
+    return [purchase(buyable, kind), ...rows]
   }
   protected get cardRows() {
     return this.range.flatMap(({ card }) => card)
   }
   protected override get doubts() {
-    return this.range.flatMap(({ doubts = [] }) => doubts)
+    const all = [freeOfCost, freeOfCharge, belowCost]
+    return all.filter(doubt => this.range.some(({ doubts }) => doubts?.includes(doubt)))
   }
   protected override readonly beforeQuestion = '\n'
   protected override readonly syncs = true

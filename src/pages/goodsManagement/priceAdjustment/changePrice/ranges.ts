@@ -25,7 +25,7 @@ export const ranges: readonly Range[] = [
     value: 'havePurchasePrice',
     popup: [],
     card: [['进货价：', 'purchasePrice']],
-    doubts: [freeOfCost],
+    doubts: [freeOfCost, belowCost],
   },
   {
     name: '调整零售价',
