@@ -664,9 +664,20 @@ test('collections: chosen ones are changed by level, their own goods one by one,
     (await $http.get<{ content: LadderGroup[] }>('goods/goodsLadderGroups/selectLadderGroups', { type })).content!
       .content
   const [first, second] = await groups('LADDER')
-  await Promise.all([page.selectGoods(), answer(SelectGroups, [first, second])])
   await Promise.all([page.selectGoods(), answer(SelectGroups, [first])])
+  // who takes a tick back is asked, as where he deletes one; what he has ticked besides comes in anyhow
+  const leave = (group: LadderGroup | undefined, sure: boolean) =>
+    Promise.all([page.selectGoods(), answer(SelectGroups, [group]).then(() => say(sure))])
+  await leave(second, false)
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
+  await leave(first, true)
+  expect(page.tableData.map(({ no }) => no)).toEqual(['JH001'])
+  await Promise.all([page.selectGoods(), answer(SelectGroups, [first, second])])
+  expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
+  // a day or a remark is put right without leaving what was chosen
+  void page.bar()[0]?.run()
+  expect(page.hasEntry).toBe(true)
+  page.goAdd()
   // a scanned goods opens the collection that has it
   const held = (second!.details ?? []).find(({ no }) => !first!.details?.some(other => other.no === no))!
   void page.scanGoods(held.no)

@@ -34,6 +34,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   readonly popupTitle = '设定集合价'
   override readonly titleList = ['商品集合', '原', '现'] as const
   override readonly lineWord = '集合'
+  override readonly leavesToHeader = true
   override get hidesScanner() {
     return true
   }
@@ -116,17 +117,20 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return '是否确定要删除当前商品集合?'
   }
 
-  /** Adds what the user ticks to what the document has. */
+  /** The document has what is ticked. Who takes a tick back is asked as where he deletes the collection. */
   override async selectGoods(): Promise<void> {
     if (!this.mayEdit()) return
     const orgId = this.chosen[0]?.merchantId
     const rows = await open(SelectGroups, { type: this.type.value, orgId, chosen: this.tableData })
     if (!rows || !this.mayEdit()) return
-    const held = new Set(this.tableData.map(({ id }) => idKey(id)))
+    const idsOf = (groups: readonly GoodsLine[]) => new Set(groups.map(({ id }) => idKey(id)))
+    const [held, ticked] = [idsOf(this.tableData), idsOf(rows)]
     const fresh = rows.filter(({ id }) => !held.has(idKey(id)))
     const own = (line: GoodsLine) => ({ ...remembered(line), goodsType: keyOf(line.goodsType) })
     const added = fresh.map((group: LadderGroup) => ({ ...remembered(group), details: group.details?.map(own) }))
     if (added.length > 0) await this.apply({ lines: [...this.tableData, ...added] })
+    const lines = this.tableData.filter(({ id }) => ticked.has(idKey(id)))
+    if (lines.length < this.tableData.length) await this.apply({ ask: this.deleteQuestion(), danger: true, lines })
   }
 
   override changeGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): void {
