@@ -388,10 +388,11 @@ test('organisations: chosen ones are sent, locked by the lines, and decide which
   expect(again.form.merchants).toMatchObject([shop])
 })
 
-test.each([
+const kinds = [
   ...['changePrice', 'deliveryPriceAdjust', 'ladderPriceAdjust', 'points', 'purchasePriceAdjust', 'retailPriceAdjust'],
   ...['stairsPriceAdjust', 'vipPriceAdjust', 'wholesalePriceAdjust', 'wxPrice'],
-])('%s: only who may choose all organisations begins with them', async kind => {
+]
+test.each(kinds)('%s: only who may choose all organisations begins with them', async kind => {
   const begins = async (orgRange: 1 | 2) => {
     workFor(orgRange)
     const page = await openEditor<PriceAdjustment>(`goodsManagement/priceAdjustment/${kind}`)
@@ -470,7 +471,7 @@ test.each<[string, GoodsLine, boolean]>([
 })
 
 test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'deductionRateChange'])(
-  '%s: saved to count at once, it can still get a later day, which is final once saved, until it has gone by',
+  '%s: saved to count at once, it can still get a later day, which is final once saved',
   async folder => {
     const page = await openEditor<PriceAdjustment>(`goodsManagement/${folder}`)
     await page.init()
@@ -482,21 +483,30 @@ test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'dedu
     const later = isOpen()
     await page.saveOrder('NOAUDIT')
     expect([page.state, atOnce, later, isOpen()]).toEqual(['2', false, true, false])
-    await page.apply({ header: { effectiveTime: '2020-01-01' } })
-    await page.saveOrder('NOAUDIT')
-    expect([page.state, isOpen()]).toEqual(['2', true])
   },
 )
 
-test('prices that count at once need no day, whatever the server begins with', async () => {
-  const reply = { content: { voucher: { effectiveTime: null } } }
-  await desk.order('on', { path: 'vouchers/create', merge: true, reply })
-  const page = await open('vipPriceAdjust')
-  expect(page.hasEntry).toBe(false)
-  await page.apply({ header: { effectiveMode: 'DELAYED' } })
-  page.goAdd()
-  expect([page.hasEntry, page.pointed, overlay.toast]).toEqual([true, 'effectiveTime', '请选择生效日期'])
-})
+test.each([...kinds.map(kind => `priceAdjustment/${kind}`), 'deductionRateChange'])(
+  '%s: what counts at once needs no day, and what counts later can be given one while it has none ahead',
+  async name => {
+    const folder = `goodsManagement/${name}`
+    const { voucherType } = await openEditor(folder)
+    const details = [{ goodsId: '1001', goodsItemId: '1001' }]
+    for (const saved of ['IMMEDIATELY', 'DELAYED']) {
+      for (const effectiveTime of [null, '2020-01-01']) {
+        const voucher = { orgRange: 2, effectiveMode: saved, effectiveTime, havePoint: true }
+        const { id } = await desk.order('document', { voucherType, voucher, details })
+        const page = await openEditor<PriceAdjustment>(folder, { id })
+        await page.init()
+        await page.apply({ header: { effectiveMode: 'DELAYED' } })
+        const isOpen = page.headerRows.find(({ field }) => field === 'effectiveTime')?.enabled?.(page)
+        await page.apply({ header: { effectiveMode: 'IMMEDIATELY' } })
+        page.goAdd()
+        expect([saved, effectiveTime, isOpen, page.hasEntry]).toEqual([saved, effectiveTime, true, false])
+      }
+    }
+  },
+)
 
 test('who goes on with unsaved prices is asked for another day where theirs has gone by', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/vipPriceAdjust')
