@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import tabler from '@iconify-json/tabler/icons.json' with { type: 'json' }
 import vue from '@vitejs/plugin-vue'
@@ -46,6 +47,29 @@ function iconPictures(): Plugin {
   }
 }
 
+/** Adds to Vite's list of licences those that it finds no file of: packages keep them elsewhere, or contain others' work. */
+function moreLicenses(): Plugin {
+  const read = (file: string) => readFileSync(new URL(`./node_modules/${file}`, import.meta.url), 'utf8').trim()
+  const mit = (author: string) => read('vue/LICENSE').replace(/Copyright.*/, `Copyright (c) ${author}`)
+  return {
+    name: 'more-licenses',
+    generateBundle: {
+      order: 'post',
+      handler(_, bundle) {
+        const list = bundle['licenses.md']
+        if (list?.type !== 'asset') throw new Error('Vite has listed no licences')
+        const texts = {
+          '@capacitor-community/media (MIT)': mit('Nisala Kalupahana'),
+          'jsbarcode (MIT)': read('jsbarcode/MIT-LICENSE.txt'),
+          'Tabler Icons (MIT)': mit('Paweł Kuna'),
+          'ZXing-C++, inside zxing-wasm (Apache-2.0)': read('typescript/LICENSE.txt'),
+        }
+        for (const [name, text] of Object.entries(texts)) list.source += `\n## ${name}\n\n${text}\n`
+      },
+    },
+  }
+}
+
 /** Leaves a margin between flex items where a gap is asked for: before Chrome 84 and Safari 14.1 there is no gap. */
 const flexGap: CssPlugin = {
   postcssPlugin: 'flex-gap',
@@ -66,12 +90,14 @@ const flexGap: CssPlugin = {
 
 export default defineConfig({
   base: './',
-  plugins: [vue(), iconPictures(), standInOffice()],
+  plugins: [vue(), iconPictures(), moreLicenses(), standInOffice()],
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   css: { postcss: { plugins: [flexGap] } },
   build: {
     // scanners in the field seldom get a newer web view; tsconfig.json holds the code to the same year
     target: ['chrome80', 'safari14'],
+    // whoever hands the app on hands these on, too; a folder that begins with a dot would be missing from the Android app
+    license: { fileName: 'licenses.md' },
     chunkSizeWarningLimit: 1500,
     modulePreload: {
       // Safari before 17 does as well with a plain preload, and the sign-in stays small
