@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
 import { standInPhone } from '@/testing/phone'
 import { bluetooth, NoAnswer } from '../bluetooth'
@@ -130,6 +131,19 @@ test('links end with Bluetooth itself, and by the app’s own wish, once', async
     ['P2', false],
     ['P1', false],
   ])
+
+  // while it is off, nobody waits for a link
+  plugin.isEnabled.mockReturnValueOnce({ value: false })
+  await expect(bluetooth.connect('P1')).rejects.toThrow('off')
+  expect(plugin.connect).toHaveBeenCalledTimes(2)
+})
+
+test('the Android app knows where the plugin keeps the links that it has to forget', () => {
+  const app = readFileSync('native/android/java/com/tolvane/assistant/MainActivity.java', 'utf8')
+  const plugin =
+    'node_modules/@capacitor-community/bluetooth-le/android/src/main/java/com/capacitorjs/community/plugins'
+  const [, field] = /getDeclaredField\("(\w+)"\)/.exec(app) ?? []
+  expect(readFileSync(`${plugin}/bluetoothle/BluetoothLe.kt`, 'utf8')).toContain(`var ${field} = HashMap<`)
 })
 
 test('a page that iOS starts anew beneath the running app links the printers of the one before, and searches', async () => {

@@ -72,6 +72,8 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
   },
   async connect(deviceId) {
     await prepare()
+    // the plugin would wait for ten seconds
+    if (!(await BleClient.isEnabled())) throw new Error('Bluetooth is off')
     // an iPhone that finds a device while it links it doesn't notice that the link is up
     const paused = search
     if (paused) await BleClient.stopLEScan()
