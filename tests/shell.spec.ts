@@ -96,6 +96,12 @@ test('what a new version has taken from the server is asked for anew', async ({ 
   await Promise.all([again, expect(page.getByText('功能加载失败')).toBeVisible()])
 })
 
+test('a script that came before all of it lay on the host is asked for anew', async ({ page }) => {
+  const half = { contentType: 'text/javascript', body: 'import(' }
+  await page.route(/assets.*js$/, route => route.fulfill(half), { times: 1 })
+  await signIn(page)
+})
+
 test('what a portal has answered in place of a file is not kept', async ({ browser, baseURL }) => {
   // once for each, on a host that lets browsers keep its files for long
   const caught = [/index-.*js/, /index-.*css/, /stock-list/]
