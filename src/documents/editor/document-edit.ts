@@ -356,10 +356,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- saving ----
 
-  /** The word for a quantity in the question about lines without one; empty when such lines are simply sent. */
-  readonly zeroTitle: string = ''
   protected isZero(line: GoodsLine): boolean {
-    return toNumber(line.count) <= 0
+    return this.counted(line) <= 0
   }
   /** The lines without a quantity that the user is asked about. */
   protected zeroLines(lines: readonly GoodsLine[], _action: Action): GoodsLine[] {

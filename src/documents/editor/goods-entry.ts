@@ -17,6 +17,10 @@ import { SelectGoods } from '@/select-model'
 import type { Agreement } from './agreement'
 import { type Happening, VoucherProtocol } from './voucher-protocol'
 
+/** Whether a line holds these goods, in the same package. */
+export const isSameGoods = (line: GoodsLine, { goodsItemId }: GoodsLine): boolean =>
+  Boolean(line.goodsId) && sameId(line.goodsItemId, goodsItemId)
+
 /** The entry of a document's goods: how they are found, become lines, and look on the screen. */
 export abstract class GoodsEntry extends VoucherProtocol {
   /** True while the header is shown, false while the goods are entered. */
@@ -142,15 +146,31 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Whether the document already holds a goods. */
   isReport(goods: GoodsLine): boolean {
-    return this.tableData.some(line => line.goodsId && sameId(line.goodsItemId, goods.goodsItemId))
+    return this.tableData.some(line => isSameGoods(line, goods))
   }
 
   protected async mayRepeat(goods: GoodsLine, _scanned = false): Promise<boolean> {
     return !this.isReport(goods) || ask('当前商品已存在,您确定要添加吗?')
   }
 
-  /** Whether a goods of the picker becomes a line; the picker stays open when it doesn't. */
+  /** The word for a quantity in the question about lines without one; empty where lines don't wait for theirs. */
+  readonly zeroTitle: string = ''
+  /** The first line of these goods that still waits for its quantity. */
+  private waiting(goods: GoodsLine): number {
+    return this.tableData.findIndex(line => isSameGoods(line, goods) && !this.counted(line))
+  }
+  /** The line that goods go on with, scanned or picked: what was ordered, fetched or noted down gets its quantity first. */
+  protected lineOf(goods: GoodsLine): number {
+    return this.zeroTitle ? this.waiting(goods) : -1
+  }
+  private openingOf(item: GoodsLine): LineOperation {
+    const index = this.lineOf(item)
+    return index < 0 ? { item, type: 'add', index } : { item: this.tableData[index]!, type: 'edit', index }
+  }
+
+  /** Whether a goods of the picker opens; the picker stays there when it doesn't. */
   async mayAdd(item: GoodsLine): Promise<boolean> {
+    if (this.lineOf(item) >= 0) return true
     return (await this.checkGoods({ item, type: 'add', index: -1 })) && this.mayRepeat(item)
   }
 
@@ -180,9 +200,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (item) await this.toControl(this.picked(item))
   }
 
-  /** What a goods of the picker opens: a new line. */
+  /** What a goods of the picker opens. */
   protected picked(item: GoodsLine): LineOperation {
-    return { item, type: 'add', index: -1 }
+    return this.openingOf(item)
   }
 
   protected readonly scanned = new CodeQueue(
@@ -210,7 +230,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const named = bestMatch(this.tableData, code)
     const goods = this.tableData[named]
     if (!goods) return false
-    const waiting = this.tableData.findIndex(line => line.no && line.no === goods.no && !this.counted(line))
+    const waiting = this.waiting(goods)
     const index = waiting < 0 ? named : waiting
     await this.operateGoods({ item: this.tableData[index]!, type: 'edit', index })
     return true
@@ -241,10 +261,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     this.scanned.miss('查询失败', code)
   }
 
-  /** Opens what the catalogue has for a code as a new line. */
+  /** Opens what the catalogue has for a code. */
   protected async takeFound(item: GoodsLine | undefined, code: string): Promise<void> {
     if (!item) this.scanned.miss('未查询到商品', code)
-    else if (await this.mayRepeat(item, true)) await this.toControl({ item, type: 'add', index: -1 })
+    else if (this.lineOf(item) >= 0 || (await this.mayRepeat(item, true))) await this.toControl(this.openingOf(item))
   }
 
   /** What keeps a finished line from being stored. */

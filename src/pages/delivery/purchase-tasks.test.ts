@@ -763,8 +763,9 @@ test('a price is shown as one, whatever decimals the user wants for quantities',
 test('a scan of goods that came in two containers goes on to the one that still waits', async () => {
   const page = await accepting()
   page.tableData = [
-    { ...counted, count: 12, confirmUnitCount: 2 },
-    { ...counted, purchaseUnit: '盒', count: 5 },
+  const goods = { ...counted, goodsId: '1', goodsItemId: '1' }
+    { ...goods, count: 12, confirmUnitCount: 2 },
+    { ...goods, purchaseUnit: '盒', count: 5 },
   ]
   page.hasEntry = false
   void page.scanGoods('1')

@@ -187,9 +187,6 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   // ---- lines ----
 
   protected override readonly counted = countWithGifts
-  protected override isZero({ count, giftCount }: GoodsLine) {
-    return toNumber(count) <= 0 && toNumber(giftCount) <= 0
-  }
 
   /** What its receipt says that others don't, where it has one. */
   protected receipt(): Omit<ReceiptWords, 'title'> | undefined {

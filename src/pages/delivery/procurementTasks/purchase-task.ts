@@ -174,11 +174,9 @@ export class PurchaseTask extends DocumentTask {
     return { ...super.lookupScope(), deliveryGroupId: this.form.pickGroupId }
   }
 
-  /** The line that a goods has already, or a new one. */
-  protected override picked(item: GoodsLine): LineOperation {
-    const index = this.tableData.findIndex(line => line.no === item.no)
-    const listed = this.tableData[index]
-    return listed ? { item: listed, type: 'edit', index } : { item, type: 'add', index: -1 }
+  /** The line that a goods has already. */
+  protected override lineOf({ no }: GoodsLine) {
+    return this.tableData.findIndex(line => line.no === no)
   }
   /** Goods that the task has already open over the picker, which stays. */
   override async mayAdd(item: GoodsLine) {
@@ -190,10 +188,6 @@ export class PurchaseTask extends DocumentTask {
     const listed = this.tableData.find(line => isNamed(line, code))
     if (listed) await this.operate(listed)
     else if (this.adds) await super.getScanGoods(code)
-  }
-  protected override async takeFound(item: GoodsLine | undefined, code: string) {
-    if (item) await this.toControl(this.picked(item))
-    else await super.takeFound(item, code)
   }
 
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {

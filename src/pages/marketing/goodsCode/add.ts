@@ -121,9 +121,7 @@ export default class GoodsCode extends DocumentEditMixin {
   control(operation: LineOperation) {
     return new DiscountLine(this, operation)
   }
-  protected override isZero(line: GoodsLine): boolean {
-    return toNumber(line.discountCount) <= 0
-  }
+  protected override readonly counted = ({ discountCount }: GoodsLine) => toNumber(discountCount)
 
   override lineFigures({ discountRate, discountCount }: GoodsLine) {
     return ['', `${money(discountRate)}%`, String(toNumber(discountCount))] as const

@@ -326,12 +326,15 @@ describe('against purchase orders', () => {
     await page.scanGoods('不在单内')
     expect([overlay.toast, page.inDocument, page.searchable]).toEqual(['未查询到商品：不在单内', true, true])
     const [ordered] = page.tableData
-    const scan = page.scanGoods(ordered!.code)
-    expect((await shown(ControlGood)).props.popup).toMatchObject({ operation: { index: 0 } })
-    await answer(ControlGood)
-    await scan
+    // also where others may be added: what was ordered fills its own line first
+    for (const storeInOrderPurchaseGoodsAdd of [false, true]) {
+      await page.apply({ settings: { storeInOrderPurchaseGoodsAdd } })
+      const scan = page.scanGoods(ordered!.code)
+      expect((await shown(ControlGood)).props.popup).toMatchObject({ operation: { index: 0 } })
+      await answer(ControlGood)
+      await scan
+    }
 
-    await page.apply({ settings: { storeInOrderPurchaseGoodsAdd: true } })
     const first = (page: StockInOrder) => page.tableData[0]!
     page.editGood(0, { productTime: today(), ...ordered })
     expect((await enterLine(page, first(page), { count: '10.5' })).stored).toBe(false)

@@ -1,7 +1,7 @@
 import { byStatus } from '@/common/http'
-import { sameId } from '@/common/ids'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
+import { isSameGoods } from '@/documents/editor/goods-entry'
 import { attachments, date, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
 import { stockWorth } from '@/rules/amounts'
@@ -49,12 +49,8 @@ export default class QuickCount extends CountEdit {
   protected override async takeUnknown(code: string) {
     if (!(await this.openListed(code))) await super.takeUnknown(code)
   }
-  protected override picked(item: GoodsLine): LineOperation {
-    const index = this.tableData.findIndex(line => line.goodsId && sameId(line.goodsItemId, item.goodsItemId))
-    return index < 0 ? super.picked(item) : { item: this.tableData[index]!, type: 'edit', index }
-  }
-  protected override async mayRepeat() {
-    return true
+  protected override lineOf(goods: GoodsLine) {
+    return this.tableData.findIndex(line => isSameGoods(line, goods))
   }
 
   override control(operation: LineOperation) {

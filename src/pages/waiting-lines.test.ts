@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import ControlGood from '@/documents/goods/ControlGood.vue'
+import { SelectGoods } from '@/select-model'
+import { answer, foldersWhere, openEditor, shown, useDesk } from '@/testing/desk'
+
+const desk = useDesk()
+
+const goods = { goodsId: '1003', goodsItemId: '1043', no: '100003', code: '6901', name: '饼干' }
+/** The same goods by the box, which may bear the same number. */
+const box = { ...goods, goodsItemId: '1051', code: '6902' }
+
+test('scanned or picked, goods give the line its quantity that waits for one, wherever lines may', async () => {
+  for (const folder of await foldersWhere(page => page.zeroTitle && !page.hasGivenLines)) {
+    const page = await openEditor(folder)
+    await page.init()
+    const full = { ...goods, count: 2, discountCount: 2 }
+    await page.apply({ lines: [full, { ...box, count: 0 }, { ...goods, count: 0 }] })
+    page.hasEntry = false
+    const reply = { status: 2000, success: true, content: { content: [goods] } }
+    await desk.order('on', { path: 'selectGoods', reply })
+    const scan = page.scanGoods(goods.code)
+    expect([folder, (await answer(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
+    await scan
+
+    if (page.hidesPicker) continue
+    const pick = page.selectGoods()
+    const picker = await shown(SelectGoods)
+    // nothing is asked
+    expect(await (picker.props.accept as (row: object) => unknown)(goods)).toBe(true)
+    picker.end(goods)
+    expect([folder, (await answer(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
+    await pick
+  }
+})
