@@ -363,6 +363,8 @@ export interface LineOperation {
   item: GoodsLine
   type: 'add' | 'edit'
   index: number
+  /** A code has led back to a line that has its quantity already. */
+  again?: boolean
 }
 
 /** What is wrong with the goods of a document since they were entered, by kind. */

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
+import { GoodsEntry } from '@/documents/editor/goods-entry'
 import ControlGood from '@/documents/goods/ControlGood.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
 import { SelectGoods } from '@/select-model'
-import { answer, foldersWhere, openEditor, shown, useDesk } from '@/testing/desk'
+import { answer, folders, foldersWhere, openEditor, press, shown, useDesk } from '@/testing/desk'
 
 const desk = useDesk()
 
@@ -31,4 +33,28 @@ test('scanned or picked, goods give the line its quantity that waits for one, wh
     expect([folder, (await answer(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
     await pick
   }
+})
+
+test('where a code leads back to a line, what a second pallet holds takes no place of what the first one held', async () => {
+  const tried: string[] = []
+  for (const folder of folders) {
+    const page = await openEditor(folder)
+    if (!(page instanceof GoodsEntry)) continue
+    await page.init()
+    page.form.orderInfos = JSON.stringify([{ id: '1', no: 'DH1' }])
+    if (!page.inDocument) continue
+    tried.push(folder)
+    page.hasEntry = false
+    const line = { ...goods, purchaseCount: 10, count: 6, confirmUnitCount: 6 }
+    page.tableData = [{ ...box, count: 0 }, line]
+    const scanned = page.scanGoods(goods.code)
+    const popup = (await shown(ControlGood)).props.popup as LinePopup
+    popup.start()
+    popup.focusFirst()
+    await press(popup, '4')
+    expect([folder, popup.goodMsg]).toMatchObject([folder, { goodsItemId: '1043', count: 6, confirmUnitCount: 6 }])
+    await answer(ControlGood)
+    await scanned
+  }
+  expect(tried).toHaveLength(3)
 })

@@ -232,7 +232,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (!goods) return false
     const waiting = this.waiting(goods)
     const index = waiting < 0 ? named : waiting
-    await this.operateGoods({ item: this.tableData[index]!, type: 'edit', index })
+    const item = this.tableData[index]!
+    await this.operateGoods({ item, type: 'edit', index, again: this.counted(item) > 0 })
     return true
   }
 

@@ -197,8 +197,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     } else if (focusKey && isSet(this.goodMsg[focusKey])) this.markFocused()
   }
 
-  /** The quantity, or what leads in its place, takes the keypad at once. */
+  /**
+   * The quantity, or what leads in its place, takes the keypad at once. But what a second pallet holds doesn't replace the first
+   * one's unseen.
+   */
   focusFirst(): void {
+    if (this.operation.again) return
     const typed = this.figures.filter(field => field.typed)
     const first = typed.find(({ key }) => key === this.leading) ?? typed[0]
     if (first) this.bindFocus(first)
