@@ -293,9 +293,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     this.edited()
   }
 
-  /** What is asked before a line is taken out. */
+  /** What is asked before a line is taken out: always, where neither a code nor the picker brings it back. */
   protected deleteQuestion(line: GoodsLine): string | undefined {
-    return this.settingForm.orderDelGoodsTip ? `${line.name}：是否确定要删除此商品吗?` : undefined
+    const isFinal = this.hasGivenLines || (this.inDocument && this.hidesPicker)
+    return isFinal || this.settingForm.orderDelGoodsTip ? `${line.name}：是否确定要删除此商品吗?` : undefined
   }
 
   async deleteOne(line: GoodsLine): Promise<void> {

@@ -358,6 +358,13 @@ describe('against purchase orders', () => {
     free.page.editGood(0, { productTime: today(), ...first(free.page) })
     expect((await enterLine(free.page, first(free.page), { count: '10.5' })).stored).toBe(true)
     expect([free.page.inDocument, free.page.mayDelete(ordered!)]).toEqual([false, true])
+
+    // no code would find it again: that is asked, whatever the settings say
+    const strict = await against({ storeInOrderPurchaseGoodsAdd: 'false' })
+    await strict.pick(true)
+    const line = first(strict.page)
+    await Promise.all([strict.page.deleteOne(line), say(false)])
+    expect(strict.page.tableData).toContain(line)
   })
 
   test('another supplier takes the orders away with their lines', async () => {

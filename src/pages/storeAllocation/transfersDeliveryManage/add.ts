@@ -137,10 +137,6 @@ export default class TransferDelivery extends TransferEdit {
   override mayDelete() {
     return true
   }
-  /** It doesn't come back: whatever the settings say, that is asked. */
-  protected override deleteQuestion({ name }: GoodsLine) {
-    return `${name}：是否确定要删除此商品吗?`
-  }
   protected override refuseLine(line: GoodsLine) {
     return this.isZero(line) ? '申请数量不能为0!' : super.refuseLine(line)
   }
