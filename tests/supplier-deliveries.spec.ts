@@ -35,11 +35,18 @@ test("a centre's order to a supplier is received by the store, once, and partly 
   await document.sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await expect(document.text('数量：8.000')).toBeVisible()
   const amount = await page.getByText(/^金额：/).textContent()
-  await document.button('保存单据').click()
-  await document.sheet('以下1个商品的采购数量为0').getByRole('button', { name: '确定' }).click()
-  await document.confirm()
-  await expect(page.getByText('保存成功')).toBeVisible()
-  await document.audit()
+  await document.save()
+  // the rest may come until it is approved
+  for (const answer of ['取消', '确定']) {
+    await expect(document.text('共 2 条商品')).toBeVisible()
+    await document.button('审核单据').click()
+    await document.sheet('以下1个商品的采购数量为0').getByRole('button', { name: '确定' }).click()
+    await document.confirm()
+    const last = page.getByRole('alertdialog').filter({ hasText: '单据审核后不可编辑' })
+    await last.getByRole('button', { name: answer }).click()
+  }
+  await expect(document.text('保存单据')).toBeHidden()
+  await expect(document.text('共 1 条商品')).toBeVisible()
   await document.reopen()
   await expect(document.text(amount!)).toBeVisible()
   await document.back()

@@ -1,9 +1,14 @@
 import { expect, test } from 'vitest'
+import type { Action, GoodsLine } from '@/common/voucher'
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import ControlGood from '@/documents/goods/ControlGood.vue'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
+import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { SelectGoods } from '@/select-model'
-import { answer, folders, foldersWhere, openEditor, press, shown, useDesk } from '@/testing/desk'
+import { answer, folders, foldersWhere, openEditor, press, say, shown, useDesk } from '@/testing/desk'
 
 const desk = useDesk()
 
@@ -57,4 +62,32 @@ test('where a code leads back to a line, what a second pallet holds takes no pla
     await scanned
   }
   expect(tried).toHaveLength(3)
+})
+
+test('an approval that is cancelled at its last question leaves the lines that still wait, here and on the server', async () => {
+  const waits = { ...goods, count: 0, purchaseCount: 5 }
+  const zeroLines = (page: DocumentEditMixin, action: Action) =>
+    (page as unknown as { zeroLines(lines: GoodsLine[], action: Action): GoodsLine[] }).zeroLines([waits], action)
+      .length
+  // elsewhere such lines don't outlive a save
+  const found = await foldersWhere(page => zeroLines(page, 'AUDIT') > zeroLines(page, 'NOAUDIT'))
+  expect(found).toHaveLength(4)
+  for (const folder of found) {
+    const page = await openEditor(folder)
+    const { id } = await desk.order('document', {
+      voucherType: page.voucherType,
+      voucher: { merchantId: '111', warehouseId: '1111', supplierId: '2001', centreId: '101', purchaseId: '3001' },
+      details: [{ goodsItemId: '1044', count: 3 }, waits],
+    })
+    const saved = await openEditor(folder, { id })
+    await saved.init()
+    Object.assign(saved, { saveChecks: [], nextChecks: [], state: '2' })
+    const audit = saved.saveOrder('AUDIT')
+    const asked = await Promise.race([shown(GoodsNoCount), shown(QuestionDialog)])
+    asked.end(true)
+    expect([folder, await say(false)]).toEqual([folder, '单据审核后不可编辑，确定审核此单据吗?'])
+    await audit
+    expect([folder, saved.tableData.length, saved.state, overlay.toast]).toEqual([folder, 2, '2', ''])
+    expect(await desk.requests('vouchers/create')).not.toContainEqual(expect.objectContaining({ method: 'POST' }))
+  }
 })

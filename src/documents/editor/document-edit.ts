@@ -411,8 +411,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       const body = this.compose()
       if (!(await this.confirmSave(body, action))) return
       const zero = this.zeroLines(body.details, action)
-      if (zero.length > 0 && !(await this.dropZeroLines(body, zero, action))) return
-      await this.mulitiAudit(body, action)
+      if (zero.length > 0 && !(await this.leavesOut(zero, body, action))) return
+      // the rest is saved only once nothing is left to ask: until then an approval can be cancelled
+      await this.mulitiAudit(body, action, async () => zero.length === 0 || this.save(body))
     })
   }
 
@@ -462,18 +463,18 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     }
   }
 
-  /** Takes lines without a quantity out, if the user agrees. On the way to an audit the rest is saved first. */
-  private async dropZeroLines(body: VoucherSaveBody, zero: GoodsLine[], action: Action): Promise<boolean> {
+  /** Takes lines without a quantity out of what is sent, if the user agrees; for a save, also out of the document. */
+  private async leavesOut(zero: readonly GoodsLine[], body: VoucherSaveBody, action: Action): Promise<boolean> {
     if (!(await this.agreesToDrop(zero)) || !(await this.isAsSeen())) return false
     const dropped = new Set(zero)
     body.details = body.details.filter(line => !dropped.has(line))
-    this.tableData = this.tableData.filter(line => !this.isZero(line))
-    this.edited()
-    if (body.details.length === 0) {
-      toast('清除后商品明细为空')
-      return false
+    if (action === 'NOAUDIT') {
+      const listed = new Set(this.zeroLines(this.tableData, action))
+      this.tableData = this.tableData.filter(line => !listed.has(line))
+      this.edited()
     }
-    return action === 'NOAUDIT' || this.save(body)
+    if (body.details.length === 0) toast('清除后商品明细为空')
+    return body.details.length > 0
   }
 
   // ---- goods that have changed since they were entered ----

@@ -320,12 +320,13 @@ export abstract class VoucherProtocol extends Edit {
 
   protected override readonly unanswered: string = '保存没有收到结果，单据可能已经生成，请先到列表中确认'
 
-  /** Sends a save; or leads an audit through what it needs first. */
-  protected async mulitiAudit(body: VoucherSaveBody, action: Action): Promise<void> {
+  /** Sends a save; or leads an audit through what it needs first. `mayPass` comes after its last question. */
+  protected async mulitiAudit(body: VoucherSaveBody, action: Action, mayPass = async () => true): Promise<void> {
     if (action === 'NOAUDIT') await this.save(body)
     else if (this.form.state === 'REJECT') await this.callbackOrder()
-    else if (this.isMultiAudit) await this.showAuditLog(body)
-    else if (await ask('单据审核后不可编辑，确定审核此单据吗?')) await this.sendForm(action, body)
+    else if (this.isMultiAudit) await this.showAuditLog(body, mayPass)
+    else if ((await ask('单据审核后不可编辑，确定审核此单据吗?')) && (await mayPass()))
+      await this.sendForm(action, body)
   }
 
   /** True when the document lies saved on the server, as it is on the screen. */

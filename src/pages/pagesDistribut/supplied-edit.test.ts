@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { userInfo } from '@/common/session'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -106,10 +107,23 @@ describe('received against an order', () => {
     await page.scanGoods('不在单内')
     expect([overlay.toast, page.hidesPicker, page.searchable]).toEqual(['未查询到商品：不在单内', false, true])
 
-    const save = page.saveOrder('NOAUDIT')
+    const audit = page.saveOrder('AUDIT')
     expect((await answer(GoodsNoCount, true)).title).toBe('采购')
-    await save
+    await audit
     expect([overlay.toast, await saveBody()]).toEqual(['清除后商品明细为空', undefined])
+  })
+
+  test('what is still to come outlives a save, and is found by its code; other goods without a quantity go', async () => {
+    const { page, take } = await ordered()
+    await Promise.all([take(), say(true)])
+    page.tableData = [...page.tableData, { ...biscuit, goodsItemId: '1051', count: 0 }]
+    page.goAdd()
+    const save = page.saveOrder('NOAUDIT')
+    expect((await answer(GoodsNoCount, true)).tableData).toMatchObject([{ goodsItemId: '1051' }])
+    await save
+    expect([page.state, page.tableData.length]).toEqual(['2', 1])
+    void page.scanGoods(page.tableData[0]!.code!)
+    expect((await answer(ControlGood)).popup).toMatchObject({ operation: { index: 0 } })
   })
 
   test('another warehouse and centre leave its goods; another store or supplier takes them away', async () => {

@@ -1,4 +1,5 @@
-import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
+import { toNumber } from '@/common/number-format'
+import type { Action, GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachments, costs, date, handler, remark, supplier } from '@/documents/editor/header-rows'
 import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
@@ -80,6 +81,12 @@ export default class RequireSupplier extends SuppliedEdit {
   }
   override get searchable() {
     return this.sourced && !this.readonly
+  }
+
+  /** What was ordered may still come after a save: it goes only before an approval. */
+  protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
+    const zero = super.zeroLines(lines, action)
+    return action === 'AUDIT' ? zero : zero.filter(({ purchaseCount }) => toNumber(purchaseCount) <= 0)
   }
 
   control(operation: LineOperation) {
