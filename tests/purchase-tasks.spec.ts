@@ -89,7 +89,11 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await expect(text('验收金额：160.00')).toBeVisible()
   await task.save()
-  await task.audit()
+  // the biscuits that he has bought, too, would never come in
+  await button('审核单据').click()
+  await sheet('以下1个商品的验收数量为0').getByRole('button', { name: '确定' }).click()
+  await task.confirm()
+  await expect(text('保存单据')).toBeHidden()
   await task.reopen()
   await expect(text('验收金额：160.00')).toBeVisible()
 })

@@ -367,6 +367,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   protected async agreesToDrop(zero: readonly GoodsLine[]): Promise<boolean> {
     return Boolean(await open(GoodsNoCount, { tableData: zero, title: this.zeroTitle }))
   }
+  /** Whether the user goes on although nothing has come of these lines. They stay. */
+  protected async goesWithout(tableData: readonly GoodsLine[], title = this.zeroTitle): Promise<boolean> {
+    return tableData.length === 0 || Boolean(await open(GoodsNoCount, { tableData, title, keeps: true }))
+  }
   /** Whether a save needs lines, and what is said when there are none. */
   protected get needsLines(): boolean {
     return true
@@ -435,10 +439,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Asks what an approval asks while the document is edited; but who only reads it leaves no line out. */
   private async passesWhole(body: VoucherSaveBody): Promise<boolean> {
     if (!(await this.confirmSave(body, 'AUDIT'))) return false
-    const tableData = this.zeroLines(body.details, 'AUDIT')
-    return (
-      tableData.length === 0 || Boolean(await open(GoodsNoCount, { tableData, title: this.zeroTitle, keeps: true }))
-    )
+    return this.goesWithout(this.zeroLines(body.details, 'AUDIT'))
   }
 
   /** What a save sends. An audit sends nothing of the document, but may need a save first. */

@@ -4,6 +4,7 @@ import { userInfo } from '@/common/session'
 import { type GoodsLine, keyOf } from '@/common/voucher'
 import { makeEditor } from '@/documents/editor/screen'
 import ControlGood from '@/documents/goods/ControlGood.vue'
+import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { draftsOf, findDrafts } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
@@ -762,8 +763,8 @@ test('a price is shown as one, whatever decimals the user wants for quantities',
 
 test('a scan of goods that came in two containers goes on to the one that still waits', async () => {
   const page = await accepting()
-  page.tableData = [
   const goods = { ...counted, goodsId: '1', goodsItemId: '1' }
+  page.tableData = [
     { ...goods, count: 12, confirmUnitCount: 2 },
     { ...goods, purchaseUnit: '盒', count: 5 },
   ]
@@ -774,7 +775,7 @@ test('a scan of goods that came in two containers goes on to the one that still 
 })
 
 test('an acceptance names its tasks in the words of the server, and closes them once it is approved', async () => {
-  const { id, no } = await makeTask({}, [bought])
+  const { id, no } = await makeTask({}, [bought, { ...biscuits, unitCount: 12, count: 12 }, apples])
   const page = await accepting()
   const chosen = page.selectDkRow(row(page, '采购任务单'))
   await answer(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
@@ -790,7 +791,11 @@ test('an acceptance names its tasks in the words of the server, and closes them 
   expect(JSON.parse(voucher.orderInfos)).toEqual([{ id, no }])
   expect([row(page, '采购任务单').value?.(page), row(page, '采购任务单').enabled?.(page)]).toEqual([no, false])
 
+  // goods that were forgotten could never come in
+  await Promise.all([page.saveOrder('AUDIT'), answer(GoodsNoCount)])
+  expect(page.state).toBe('2')
   const audit = page.saveOrder('AUDIT')
+  expect(await answer(GoodsNoCount, true)).toMatchObject({ title: '验收', tableData: [{ goodsItemId: '1041' }] })
   await say(true)
   await audit
   expect([page.state, (await openTask(id)).handling.label]).toEqual(['3', ''])

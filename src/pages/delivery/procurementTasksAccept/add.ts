@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { byContent, read } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
-import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
+import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { attachments, date, type HeaderRow, handler, remark, untilNumbered } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
@@ -106,6 +106,12 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
       taskVouchers: tasks.map(({ id, no }) => ({ taskVoucherId: id, taskVoucherNo: no })),
       orderInfos: sourcesText(tasks),
     }
+  }
+
+  /** An approval closes the tasks: what was bought and is forgotten here never comes in. */
+  protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
+    const forgotten = details.filter(line => toNumber(line.purchaseCount) > 0 && !isAccepted(line))
+    return action === 'NOAUDIT' || this.goesWithout(forgotten, '验收')
   }
 
   // ---- lines ----
