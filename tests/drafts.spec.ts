@@ -138,6 +138,22 @@ test('another user signs in beside: the first window starts anew, and his lines 
   await expect(document.button('继续')).toBeVisible()
 })
 
+test('the same user signs in beside, and the server gives him the same token: the first window starts anew', async ({
+  page,
+  context,
+  office,
+}) => {
+  await signIn(page)
+  const accessToken = await page.evaluate(() => localStorage.getItem('token'))
+  await office('on', { path: 'signin', merge: true, reply: { content: { accessToken } } })
+  const other = await context.newPage()
+  await signIn(other)
+  await expect(page.getByLabel('请输入用户账号')).toBeVisible()
+  // a window that still has an older version of the app tells the others no more than its token
+  await page.evaluate(() => localStorage.setItem('token', 'of another user'))
+  await expect(other.getByLabel('请输入用户账号')).toBeVisible()
+})
+
 /** A black picture with three bytes for each of its points. */
 function bitmap(width: number, height: number): Buffer {
   const picture = Buffer.alloc(54 + 3 * width * height)

@@ -63,16 +63,22 @@ export function hidesPrice(kind: PriceKind | null): boolean {
   return kind !== null && Array.isArray(hidden) && hidden.includes(kind)
 }
 
+/**
+ * What tells each sign-in in this browser from the one before: the server may give out the same token once more. A window that
+ * still has an older version of the app stores the token alone.
+ */
+const current = (): string => storage.get('session') + storage.get('token')
 /** The session that this window began; another window may begin one in its place. */
 let own = ''
 
 export function beginSession(token: string): void {
-  own = token
+  storage.set('session', String(Math.random()))
   storage.set('token', token)
+  own = current()
 }
 
 /** Whether another window has signed somebody in, or this one's user out. */
-export const isReplaced = (): boolean => own !== '' && storage.get('token') !== own
+export const isReplaced = (): boolean => own !== '' && current() !== own
 
 /** Leaves the session to the window that has taken its place. */
 export function giveUpSession(): void {
@@ -82,6 +88,6 @@ export function giveUpSession(): void {
 /** Forgets who was signed in, with all that he was allowed to. */
 export function clearSession(): void {
   own = ''
-  for (const key of ['token', 'info', 'permissions']) storage.remove(key)
+  for (const key of ['session', 'token', 'info', 'permissions']) storage.remove(key)
   forgetCurrentAccount()
 }
