@@ -11,7 +11,8 @@ const back = (page: Page) => page.getByRole('button', { name: '返回' })
 
 async function fill(page: Page, password = '123456'): Promise<void> {
   await page.getByLabel('商户编号').fill('800001')
-  await page.getByLabel('请输入用户账号').fill('lin')
+  // phones put a blank behind a word that they suggest
+  await page.getByLabel('请输入用户账号').fill('lin ')
   await page.getByLabel('请输入用户密码').fill(password)
   await page.getByLabel('已阅读并同意').check()
 }

@@ -130,9 +130,11 @@ describe('remembered accounts', () => {
       ['n', 'insertText', 'n', false],
       ['pw1', 'historyUndo', null, true],
       ['', 'deleteContentBackward', null, false],
+      // filled in by the browser
+      ['pw1', undefined, undefined, true],
     ] as const) {
       login.password = password
-      login.typed({ inputType, data })
+      login.typed({ inputType, data, isTrusted: true } as InputEvent)
       expect(login.recalled).toBe(recalled)
     }
   })

@@ -76,8 +76,10 @@ export class Login extends Behaviour {
   }
 
   /** The user has typed into the password's field, or taken back what he typed: that can bring the stored one again. */
-  typed({ inputType, data }: Pick<InputEvent, 'inputType' | 'data'>): void {
-    if (inputType === 'historyUndo') this.recalled = this.password !== ''
+  typed({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
+    // from the browser's own store; the end of a composed word has no type either, but there the event is Vue's
+    const isFilledIn = isTrusted && !inputType
+    if (isFilledIn || inputType === 'historyUndo') this.recalled = this.password !== ''
     // nothing stands there but what has just come
     else if (this.password === (data ?? '')) this.recalled = false
   }
