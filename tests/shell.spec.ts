@@ -48,7 +48,7 @@ test('a user signs in, chooses shortcuts, and signs out for good', async ({ page
   await page.getByRole('button', { name: '我的' }).click()
   await expect(page.getByRole('heading', { name: '林晓燕，下午好！' })).toBeVisible()
   // who has never had a code gets one by his tap
-  await office('on', { path: 'getAuthCode', reply: { status: 2000, content: null } })
+  await office('on', { path: 'getAuthCode', reply: { status: 2000, content: null }, times: 2 })
   await page.getByRole('button', { name: '授权码' }).click()
   const code = page.getByRole('button', { name: '点击刷新授权码' })
   await code.click()
@@ -61,6 +61,14 @@ test('a user signs in, chooses shortcuts, and signs out for good', async ({ page
   await page.getByRole('button', { name: '下载授权码' }).click()
   await download
   await expect(page.getByText('下载成功')).toBeVisible()
+  const printed = (await code.textContent()) ?? ''
+  await back(page).click()
+  // a new one would end what was printed
+  await office('on', { path: 'getAuthCode', refuse: true })
+  await page.getByRole('button', { name: '授权码' }).click()
+  await expect(page.getByText('请求失败')).toBeVisible()
+  await code.click()
+  await expect(code).toHaveText(printed)
   await back(page).click()
 
   await page.getByRole('button', { name: '退出系统' }).click()
