@@ -13,6 +13,8 @@ export interface Draft {
   path: string
   /** The document on the server; empty for a new one. */
   documentId: string
+  /** The same work has made that. */
+  made?: boolean
   /** The documents that a new one answers. */
   answers?: readonly string[]
   no: string

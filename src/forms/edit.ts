@@ -33,6 +33,8 @@ export abstract class Edit extends Behaviour {
   unconfirmed = false
   /** When that save went out. */
   sentAt = ''
+  /** It was sent as a new one in this work, if over several visits: who may make new ones goes on with it. */
+  made = false
   submitLoading = false
   /** The field that the user is led to. */
   pointed = ''
@@ -118,6 +120,7 @@ export abstract class Edit extends Behaviour {
     const { unconfirmed, sentAt } = this
     // until the answer has come the server may hold a new one, whatever becomes of the app
     this.unconfirmed = this.selectId === ''
+    this.made ||= this.unconfirmed
     this.sentAt = new DateHelper().format('YYYY-MM-DD HH:mm')
     const reply = await sending(text, request)
     if (isRefused(reply)) Object.assign(this, { unconfirmed, sentAt })

@@ -152,7 +152,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   private async write(work: Work): Promise<void> {
     this.kept = true
     const { page, id, serials, lines, owner, path } = this
-    const { unconfirmed, selectId: documentId, answers } = page
+    const { unconfirmed, selectId: documentId, made, answers } = page
     const fresh: [string, object][] = []
     const order = lines?.map(line => {
       const known = serials.get(line)
@@ -165,7 +165,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     const text = JSON.stringify({ ...work, unconfirmed, order } satisfies Kept, (_, value) => value ?? null)
     // after a save without an answer its time stays: the list of that day shows whether it arrived
     const at = (unconfirmed && page.sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
-    const draft = { id, owner, path, documentId, answers, no: this.name || '', lines: lines?.length, unconfirmed }
+    const draft = { id, owner, path, documentId, made, answers, no: this.name || '', lines: lines?.length, unconfirmed }
     const all = JSON.stringify(draft) + page.sentAt + text
     // whatever has become of it, another window has done: only where the store was emptied, it is written again
     if (all === this.written && (await storeNow()) === this.store) return
@@ -227,7 +227,8 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
         this.id = id
         this.left = [stored.get(entryOf(id))]
         this.kept = true
-        this.page.sentAt = draftsOf(this.screen.path).find(draft => draft.id === id)?.at ?? ''
+        const { at = '', made = false } = draftsOf(this.screen.path).find(draft => draft.id === id) ?? {}
+        Object.assign(this.page, { sentAt: at, made })
         order.forEach((serial, at) => {
           if (found[at]) this.serials.set(found[at], serial)
           this.next = Math.max(this.next, serial + 1)

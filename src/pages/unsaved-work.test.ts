@@ -111,6 +111,33 @@ test.each([
   for (const other of ['查看', '复制']) expect((await press(other))?.resumes ?? false).toBe(false)
 })
 
+test('who may only make documents goes on with his own after its first save, in each later visit', async () => {
+  const folder = 'stockManagament/otherIn'
+  const { default: list } = await lists[`./${folder}/index.ts`]!()
+  storage.setJson('permissions', ['otherIn:create'])
+  let query = {}
+  for (const remark of ['盒', '箱', '袋']) {
+    const editor = await openEditor(folder, query)
+    new DraftKeeper(editor, screens.at(-1)!)
+    await editor.init()
+    if (editor.resumes) await vi.waitFor(() => expect(overlay.toast).toBe('已恢复未保存的内容'))
+    else {
+      await editor.apply({ header: parties, lines: [{ goodsItemId: '1053', count: 3, price: 2 }] })
+      await editor.saveOrder('NOAUDIT')
+    }
+    await editor.apply({ header: { remark } })
+    await endSession()
+
+    const page = makeList(list, openScreen(`/pages/${folder}/index`))
+    const opened = vi.spyOn(page, 'openBeside').mockResolvedValue()
+    page.resumeDraft(page.drafts[0]!)
+    const [[, id, more] = []] = opened.mock.calls
+    expect(id).toBeTruthy()
+    query = { id, ...more }
+    overlay.toast = ''
+  }
+})
+
 test('what was begun for an application belongs to its delivery once that is saved', async () => {
   const { id: applyVoucherId, no: applyVoucherNo } = await stored('SL_BRANCH_TRANSFER_APPLY')()
   const page = await openEditor('storeAllocation/transfersDeliveryManage', { applyVoucherId, applyVoucherNo })

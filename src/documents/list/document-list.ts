@@ -215,6 +215,7 @@ export class DocumentListMixin extends Behaviour {
     if (way && hasPermission(way[1])) return true
     if (way && draft.path !== this.editor) return false
     if (!draft.documentId) return creates === null || this.mayCreate
+    if (draft.made && this.mayCreate) return true
     const edits = buttons.filter(({ run }) => run === editButton.run)
     return edits.length === 0 || edits.some(({ code }) => this.hasPermission(code))
   }
