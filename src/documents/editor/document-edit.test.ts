@@ -367,6 +367,22 @@ test('a colleague’s step counts for who has the document open: whose turn it i
   expect([overlay.toast, other.form.state]).toEqual(['只有被驳回的单据可以召回', 'NOAUDIT'])
 })
 
+test.each([
+  ['never arrived', {}, '请求失败'],
+  ['arrived', { isNextAudit: false }, '审核中'],
+  ['arrived, and whose next one is his as well,', { auditLogs: [{ operatorName: '林晓燕' }] }, '审核中'],
+])('between two steps, a decision without an answer that %s is told as such', async (_, since, told) => {
+  const { selectId: id } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
+  const content = { voucher: { state: { key: 'REVIEW', text: '审核中' } } }
+  await desk.order('on', { path: '/update', reply: { content }, merge: true, times: 2 })
+  await desk.order('on', { path: '/update', reply: { content: { ...content, ...since } }, merge: true })
+  await page.init()
+  await desk.order('on', { path: '/audit', httpStatus: 502, body: '' })
+  await Promise.all([page.bar()[1]?.run(), answer(AuditLogs, { state: 1, refuseReason: '' })])
+  expect(overlay.toast).toBe(told)
+})
+
 test('exception goods stop a save: new master data and clearing act on every line of a goods', async () => {
   const page = await filled([biscuit, soap, { ...biscuit, count: '7' }])
   await desk.order('exceptions', { dels: 1 })

@@ -449,7 +449,12 @@ export abstract class VoucherProtocol extends Edit {
 
   /** Loads the document again and says how it stands. */
   private async lookUp(happening?: Happening): Promise<void> {
-    if (await this.init(happening)) toast(this.standing)
+    const { length } = this.auditLogs
+    if (!(await this.init(happening))) return
+    // between two steps it stands as it did, whether the decision has arrived or not
+    const isLost = this.form.state === 'REVIEW' && this.decides && this.auditLogs.length === length
+    if (isLost) toastFailure('请求失败')
+    else toast(this.standing)
   }
 
   /** Whether the next decision on the document is this user's. */
