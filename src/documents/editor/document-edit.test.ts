@@ -422,16 +422,14 @@ test('exception rows that name the package or the line find it too; what names n
   expect(await clear('77')).toEqual(['清除成功', []])
 })
 
-test('who may not put exceptional goods right can only look at the document from then on', async () => {
-  class Watched extends OtherIn {
-    override readonly exceptionGoods = 'close'
-  }
-  const { selectId: id } = await saved()
-  await desk.order('exceptions', { stopbuyStates: 1 })
-  const page = new Watched(openScreen('/pages/stockManagament/otherIn/add', { id }), family)
+test('who approves a document that he only views hears of exceptional goods, and can’t clear them', async () => {
+  const { selectId: id } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
   await page.init()
+  const reply = { status: 2000, content: { exceptionDetails: { stopbuyStates: [{ id: biscuit.goodsId }] } } }
+  await desk.order('on', { path: '/audit', reply })
+  await Promise.all([page.bar()[1]?.run(), answer(AuditLogs, { state: 1, refuseReason: '' })])
   expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
-  await vi.waitFor(() => expect([page.state, page.bar()]).toEqual(['3', []]))
 })
 
 test('another warehouse: lines that stay lose their places, moving locations ask and clear', async () => {

@@ -121,7 +121,7 @@ test('what a masked row of the header holds never lies on the device', async () 
   ])
 })
 
-test('neither a task that still runs nor goods that only others may clean take kept lines away', async () => {
+test('a task that still runs takes no kept lines away', async () => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(-1, soap)
@@ -132,10 +132,6 @@ test('neither a task that still runs nor goods that only others may clean take k
   await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1 } } })
   const again = await resume(draft)
   await vi.waitFor(() => expect([again.task, again.tableData.length, again.state]).toEqual([undefined, 2, '1']))
-
-  Object.assign(again, { exceptionGoods: 'close' })
-  await Promise.all([again.exceptions.show({}), answer(DkCkOdGoods)])
-  expect([again.state, again.unsaved]).toEqual(['3', true])
 })
 
 test('a first save without an answer is looked for without losing the lines; who agrees to drop them does', async () => {

@@ -22,11 +22,10 @@ export class Exceptions {
     const { page, seen } = this
     this.seen = JSON.stringify(changeData)
     if (page.exceptionGoods === 'tell' && this.seen === seen) return
-    const authorityClean = page.exceptionGoods === 'mend'
+    // an approval can tell of them, too, and who only views the document for it changes nothing
+    const authorityClean = page.exceptionGoods === 'mend' && !page.readonly
     const invalid = await open(DkCkOdGoods, { changeData, authorityClean, apply: rows => this.application(rows) })
     if (invalid) this.deleteError(invalid)
-    // what he had entered before stays kept
-    else if (page.exceptionGoods === 'close') Object.assign(page, { show: true, state: '3' })
   }
 
   /** Gives every line of a goods its new master data. */

@@ -124,9 +124,9 @@ export abstract class VoucherProtocol extends Edit {
   protected taskDone(_action: Action): void {}
   /**
    * What comes of goods that have changed since they were entered. "mend": the user puts them right before anything else.
-   * "close": he may not, and only looks at the document from then on. "tell": he hears of them, and goes on.
+   * "tell": he hears of them, and goes on.
    */
-  readonly exceptionGoods: 'mend' | 'close' | 'tell' | 'ignore' = 'mend'
+  readonly exceptionGoods: 'mend' | 'tell' | 'ignore' = 'mend'
   protected abstract readonly exceptions: Exceptions
 
   /** How the document stands, and the colour for it. */

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { $http, type PagedContent } from '@/common/http'
 import { sameId } from '@/common/ids'
 import type { DocumentRow, GoodsLine } from '@/common/voucher'
+import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
 import { answer, enterLine, openEditor, openLine, say, typeInto, useDesk } from '@/testing/desk'
@@ -57,6 +58,22 @@ test.each<{ what: string; family?: string; line: GoodsLine; reply?: object; told
 ])('$what', async ({ family = 'LSrequireGood', line, reply, told }) =>
   expect(await asked(family, line, reply)).toEqual(told),
 )
+
+test.each([
+  ['SL_REQUIRE_APPLY', 'LSrequireGood'],
+  ['SL_REFUND_APPLY', 'backRequireGood'],
+])('%s: goods that are no longer there are cleared, and the rest is saved', async (voucherType, family) => {
+  const details = ['1053', '1041'].map(goodsItemId => ({ goodsItemId, count: 1 }))
+  const { id } = await desk.order('document', { voucherType, voucher: header, details })
+  await desk.order('exceptions', { dels: 1 })
+  const page = await openEditor<RequestEdit>(`pagesDistribut/${family}`, { id: String(id) })
+  await page.init()
+  const [gone, left] = page.tableData.map(line => line.goodsId!)
+  expect(await answer(DkCkOdGoods, { goods: [gone!], groups: [] })).toMatchObject({ authorityClean: true })
+  await vi.waitFor(() => expect(page.tableData.map(line => line.goodsId)).toEqual([left]))
+  await page.saveOrder('NOAUDIT')
+  expect(page.state).toBe('2')
+})
 
 test('the limit stops a line on Enter; another centre takes the store, its goods and its scheme along', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')

@@ -24,7 +24,6 @@ export abstract class RequestEdit extends DocumentEditMixin {
   readonly saveChecks = []
   override readonly nextLabel = '下一步： 录入单据明细'
   override readonly endsOn = 'validTime'
-  override readonly exceptionGoods = 'close'
   override readonly searchForm = {
     hasDelivery: true,
     hasManageStock: true,
