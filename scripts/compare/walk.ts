@@ -172,7 +172,10 @@ function print({ screen, deeds, changed, kind }: Found, all: readonly Found[]): 
     for (const line of some.slice(0, 6)) console.log(`    ${line.slice(0, 160)}`)
     if (some.length > 6) console.log(`    ${sign} and ${some.length - 6} more`)
   }
-  const others = all.filter(other => other.kind === kind && other.screen !== screen).map(other => other.screen.title)
+  // some screens have no title
+  const others = all
+    .filter(other => other.kind === kind && other.screen !== screen)
+    .map(other => other.screen.title || other.screen.path)
   if (others.length > 0) console.log(`  likewise in ${others.length} more: ${others.join(', ')}`)
 }
 
