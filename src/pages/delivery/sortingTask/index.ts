@@ -32,7 +32,7 @@ export default {
   fields: [
     documentNo(),
     organisationField('分拣门店'),
-    warehouseField('分拣仓库'),
+    warehouseField('分拣仓库', { title: '分拣仓库' }),
     optionField('分拣状态', pickStates, { name: 'handleState' }),
   ],
   stateHint: null,
