@@ -50,6 +50,10 @@ test('a list is scrolled to its end, searched, and pulled down for what is new',
   }
   await sheet('选择日期').getByRole('button', { name: '确定' }).click()
   await expect(button(/^日期/)).toHaveText(`${first} ${last}`)
+  // the sheet opens with what holds
+  await button(/^日期/).click()
+  await sheet('选择日期').getByRole('button', { name: '确定' }).click()
+  await expect(button(/^日期/)).toHaveText(`${first} ${last}`)
   await button('重置').click()
   await expect(count(page)).toHaveText('单据条数：20+')
   await office('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'QR-NEW' }, details: [] })
