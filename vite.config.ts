@@ -126,5 +126,7 @@ export default defineConfig({
     testTimeout: 30_000,
     expect: { poll: { timeout: 15_000 } },
     setupFiles: 'src/testing/patience.ts',
+    // what a stand-in was told to answer, and what it has heard, ends with each test
+    mockReset: true,
   },
 })

@@ -24,13 +24,13 @@ const sent = () => server.mock.lastCall as [string, RequestInit & { headers: Rec
 beforeEach(() => {
   vi.stubGlobal('fetch', server)
   answer('{"status":2000,"success":true}')
-  load.mockClear()
   setUpNavigation({ findRoute: () => ({ title: '', load }), leaveApp: () => {} })
 })
 
-afterEach(() => {
-  server.mockReset()
+afterEach(async () => {
   vi.useRealTimers()
+  // an ended session silences all messages until then
+  await new Promise(resolve => setTimeout(resolve))
   toast('')
   screens.splice(0)
   for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.remove(key)

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Dialog, dialogs } from './dialogs'
 import { showMask } from './overlay'
 import { keysKnown, staysBeneath, textCame } from './own-keys'
@@ -27,7 +27,7 @@ const popup = {
 const question = { component: {} } as Dialog
 
 beforeAll(() => {
-  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  performance.now = () => now
   watchStrayScans()
   field = document.body.appendChild(document.createElement('textarea'))
   field.inputMode = 'none'

@@ -3,6 +3,8 @@ import { expect, test } from 'vitest'
 import { overlay, toast } from './overlay'
 import { watchStrayScans } from './stray-scans'
 
+watchStrayScans()
+
 let now = 1000
 /** Types into an element; tells whether the last key still does what it does there. */
 function type(into: Element, code: string, pause: number): boolean {
@@ -20,7 +22,6 @@ function type(into: Element, code: string, pause: number): boolean {
 const stray = (code: string) => `未录入${code}，请先点击要录入的位置`
 
 test('a code that no field takes is told, and presses no button; what a person types does', () => {
-  watchStrayScans()
   const [button, field] = ['button', 'input'].map(name => document.body.appendChild(document.createElement(name)))
   expect(type(button!, '6901234', 8)).toBe(false)
   expect(overlay.toast).toBe(stray('6901234'))

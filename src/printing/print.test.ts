@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { bluetooth, NoAnswer } from '@/platform/bluetooth'
 import { overlay } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
+import { storage } from '@/platform/storage'
 import { FindPrinter } from './find-printer'
 import { encode } from './gb18030'
 import { print_FeedLine, printable, setString, Uint8ArraysToUint8Array } from './print'
@@ -48,8 +49,9 @@ beforeEach(() => {
   vi.useFakeTimers()
   written.length = 0
   overlay.toast = ''
-  services.mockReset().mockResolvedValue([])
-  write.mockReset().mockImplementation(async (_, __, ___, bytes) => void written.push([...bytes]))
+  storage.remove('blueDevice')
+  services.mockResolvedValue([])
+  write.mockImplementation(async (_, __, ___, bytes) => void written.push([...bytes]))
 })
 const pass = (pieces: number) => vi.advanceTimersByTimeAsync(100 * pieces)
 const sizes = () => written.map(({ length }) => length)
@@ -79,7 +81,7 @@ test('a piece that had no answer may have come all the same: it is not sent agai
 })
 
 test('colleagues get back what isn’t the printer any more, once its labels are out, and what never became it', async () => {
-  const disconnect = vi.spyOn(bluetooth, 'disconnect').mockReset().mockResolvedValue()
+  const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
   vi.spyOn(bluetooth, 'connect').mockResolvedValue()
   const finder = new FindPrinter()
   const choose = async (deviceId: string, ...characteristics: { uuid: string; write: boolean; notify: boolean }[]) => {

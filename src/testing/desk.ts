@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterAll, beforeAll, beforeEach, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, onTestFinished, vi } from 'vitest'
 import { type Component, watch } from 'vue'
 import { $http } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
@@ -45,11 +45,11 @@ export function useDesk(): Desk {
   // where a test computes for long, its connection would be closed under the next request
   server.keepAliveTimeout = 0
   const realFetch = globalThis.fetch
+  const texts = new Map<string, string>()
   let address = ''
   let desk = 0
 
   beforeAll(async () => {
-    const texts = new Map<string, string>()
     vi.stubGlobal('localStorage', {
       getItem: (key: string) => texts.get(key) ?? null,
       setItem: (key: string, text: string) => texts.set(key, text),
@@ -67,6 +67,7 @@ export function useDesk(): Desk {
   })
   beforeEach(async () => {
     desk++
+    texts.clear()
     for (const dialog of [...dialogs]) dialog.end()
     screens.splice(0)
     overlay.toast = ''
@@ -131,6 +132,11 @@ export function shown(component: Component): Promise<Dialog> {
       },
       { immediate: true, flush: 'sync' },
     )
+    // who has waited in vain answers no dialog of the next test
+    onTestFinished(() => {
+      clearTimeout(late)
+      stop()
+    })
   })
 }
 

@@ -1,4 +1,5 @@
 import { beforeEach, vi } from 'vitest'
+import { findDrafts } from '@/forms/drafts'
 import { keptTexts } from '@/platform/kept-texts'
 import { inMemory } from './texts-in-memory'
 
@@ -9,9 +10,10 @@ export function useKeptTexts() {
   const { write } = texts
   const written = vi.fn(write)
   Object.assign(keptTexts, texts, { write: written })
-  beforeEach(() => {
+  beforeEach(async () => {
     stored.clear()
-    written.mockReset().mockImplementation(write)
+    // what an earlier test has left is forgotten by the lists, too
+    await findDrafts()
   })
   return { stored, write, written }
 }

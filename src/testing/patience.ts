@@ -1,4 +1,7 @@
-import { vi } from 'vitest'
+import { afterEach, vi } from 'vitest'
+
+// whatever a test has done to the clock ends with it
+afterEach(() => void vi.useRealTimers())
 
 // what a test waits for comes at once, but on a busy machine a second, the usual limit, may not be enough for it
 const PATIENCE = 15_000

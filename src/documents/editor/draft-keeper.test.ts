@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
@@ -17,7 +17,6 @@ import { DraftKeeper } from './draft-keeper'
 
 const desk = useDesk()
 const { stored, write, written } = useKeptTexts()
-beforeEach(findDrafts)
 
 // a screen that was left may write twice more, after a pause each: on a busy machine, too, that mustn't land in the next test
 afterEach(async () => {
@@ -679,8 +678,7 @@ test('a store that is full disturbs nothing, and gets every line once it has roo
   await vi.waitFor(() => expect(overlay.toast).toContain('无法保留'))
   written.mockImplementation(write)
   page.editGood(-1, soap)
-  const again = await resume(await drafts(1))
-  await vi.waitFor(() => expect(again.tableData.map(line => line.no)).toEqual(['G1', 'G2']))
+  await vi.waitFor(() => expect(keptLines()).toEqual(['G1,G2']))
   const removed = vi.spyOn(keptTexts, 'remove').mockRejectedValue(new Error('full'))
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
-import { afterEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { standInPhone } from '@/testing/phone'
-import { bluetooth, NoAnswer } from '../bluetooth'
-import { NotHere } from '../not-here'
-import { overlay } from '../overlay'
+
+// its own plugin can't be registered again for each test
+vi.mock('./runtime', () => ({ phoneRuntime: {} }))
 
 /**
  * As an iPhone's: it answers nothing before it has begun, and links only devices that it was asked for, or has found, since;
@@ -43,19 +43,34 @@ const plugin = {
   write: vi.fn(),
 }
 const phone = standInPhone({ BluetoothLe: plugin, App: {} })
-const { usePhone } = await import('.')
-usePhone()
+const links = vi.fn()
+
+/** The app as it begins, on a phone that has done nothing for it yet. */
+async function start() {
+  seen.clear()
+  lost.clear()
+  hasBegun = false
+  searches = false
+  phone.calls.length = 0
+  vi.resetModules()
+  const [{ usePhone }, { bluetooth, NoAnswer }, { NotHere }, { overlay }] = await Promise.all([
+    import('.'),
+    import('../bluetooth'),
+    import('../not-here'),
+    import('../overlay'),
+  ])
+  usePhone()
+  bluetooth.onLinkChange(links)
+  return { bluetooth, NoAnswer, NotHere, overlay }
+}
+let { bluetooth, NoAnswer, NotHere, overlay } = await start()
+beforeEach(async () => {
+  ;({ bluetooth, NoAnswer, NotHere, overlay } = await start())
+})
 
 const SERVICE = '49535343-fe7d-4ae5-8fa9-9fafd205e455'
 const WRITER = '49535343-8841-43f4-a8d4-ecbe34729bb3'
-const links = vi.fn()
-bluetooth.onLinkChange(links)
 const print = (...bytes: number[]) => bluetooth.write('P1', SERVICE, WRITER, new Uint8Array([0, ...bytes]).subarray(1))
-
-afterEach(() => {
-  vi.useRealTimers()
-  vi.clearAllMocks()
-})
 
 test('the right to use Bluetooth is asked for when first needed, and again after a refusal', async () => {
   expect(await bluetooth.connectedDevices()).toEqual([])
@@ -85,7 +100,7 @@ test('a search that finds nothing says when the phone’s location is off', asyn
 })
 
 test('a printer is linked while the search runs, which goes on until it is ended', async () => {
-  expect(searches).toBe(true)
+  await bluetooth.discover([], () => {})
   await bluetooth.connect('P3')
   await vi.waitFor(() => expect(searches).toBe(true))
   await bluetooth.stopDiscovery()
