@@ -8,16 +8,10 @@ import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { titles } from '@/routes'
 import { openEditor, openScreen, useDesk } from '@/testing/desk'
-import { useKeptTexts } from '@/testing/kept-texts'
+import { endSession, useKeptTexts } from '@/testing/kept-texts'
 
 const desk = useDesk()
 useKeptTexts()
-
-/** The session ends: nobody is asked, and what was entered is kept. */
-async function endSession(): Promise<void> {
-  for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
-  for (let pause = 0; pause < 3; pause++) await new Promise(resolve => setTimeout(resolve, 60))
-}
 afterEach(endSession)
 
 const lists = import.meta.glob<{ default: List }>('./**/index.ts')

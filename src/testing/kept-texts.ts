@@ -1,6 +1,7 @@
 import { beforeEach, vi } from 'vitest'
 import { findDrafts } from '@/forms/drafts'
 import { keptTexts } from '@/platform/kept-texts'
+import { screens } from '@/platform/navigation'
 import { inMemory } from './texts-in-memory'
 
 /** Keeps the texts of a test in memory. `written` can be told to fail, or to take its time. */
@@ -16,4 +17,13 @@ export function useKeptTexts() {
     await findDrafts()
   })
   return { stored, write, written }
+}
+
+/**
+ * The session ends: nobody is asked, and what was entered is kept. A test whose documents keep their work ends so: what a screen
+ * still writes after it was left would land in the next one.
+ */
+export async function endSession(): Promise<void> {
+  for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
+  for (let pause = 0; pause < 3; pause++) await new Promise(resolve => setTimeout(resolve, 60))
 }
