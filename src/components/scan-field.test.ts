@@ -2,10 +2,15 @@
 import { afterEach, expect, test } from 'vitest'
 import { type App, createApp, h, nextTick, ref } from 'vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
+import { NEXT_KEY } from '@/platform/stray-scans'
 import ScanField from './ScanField.vue'
 
 let app: App
-afterEach(() => app.unmount())
+afterEach(async () => {
+  app.unmount()
+  // what comes sooner belongs to the last test's text
+  await new Promise(resolve => setTimeout(resolve, NEXT_KEY))
+})
 
 /** What comes through the phone's input method, without a key. */
 const come = (field: Element, data: string, name = 'beforeinput') =>

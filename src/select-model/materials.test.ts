@@ -38,9 +38,15 @@ test('pictures that arrive are filed; one that was lost or refused stays to be s
   expect([await upload.confirmUpload(), upload.selImgs.length]).toEqual([false, 1])
   expect(await Promise.all([upload.confirmUpload(), say(false)])).toEqual([false, expect.stringContaining('再次保存')])
 
-  const { list } = new MaterialLibrary()
-  await list.reload()
-  expect(list.rows.slice(0, 3).map(({ name }) => name)).toEqual(['a.png', 'b.png', expect.stringContaining('100g')])
+  // it goes on with the last search of this visit
+  const library = new MaterialLibrary()
+  library.keyword = ''
+  await library.list.reload()
+  expect(library.list.rows.slice(0, 3).map(({ name }) => name)).toEqual([
+    'a.png',
+    'b.png',
+    expect.stringContaining('100g'),
+  ])
 })
 
 test('the library goes on with the search of this merchant, not with the one of the last', async () => {
