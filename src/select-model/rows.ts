@@ -15,6 +15,14 @@ export interface OrganisationRow extends Row {
   groupName?: string
 }
 
+/** A saved document names an organisation otherwise than the picker, and may have an `id` of its own for it. */
+export function organisationIn(
+  row: Partial<OrganisationRow> & { merchantNo?: string; merchantName?: string },
+): OrganisationRow {
+  const id = row.merchantId || row.id || ''
+  return { ...row, id, merchantId: id, no: row.no ?? row.merchantNo ?? '', name: row.name ?? row.merchantName ?? '' }
+}
+
 export interface WarehouseRow extends Row {
   locationManage?: LocationManage
   hasBatch?: boolean

@@ -20,6 +20,7 @@ import { toastFailure } from '@/platform/overlay'
 import { isMissing, sameFigure } from '@/rules/amounts'
 import { plainZeros } from '@/rules/goods-prices'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
+import { organisationIn } from '@/select-model/rows'
 import { type Adjusted, former, isByRate, modes } from './adjusted'
 import { PricePopup, type PriceRow } from './price-popup'
 
@@ -77,9 +78,6 @@ const noted = new RegExp(`^(第[\\d、]+行商品(${slips})(?!\\.\\d|元)[\\s，
 const isOver = ({ effectiveMode, effectiveTime }: VoucherHeader) =>
   effectiveMode === later.value && new DateHelper(effectiveTime).isBefore(today())
 
-/** An organisation of a saved document goes by other names than one of the picker, and may have another `id`. */
-type SavedOrganisation = OrganisationRow & { merchantName?: string; merchantNo?: string }
-
 /**
  * A document that gives goods new prices, in all organisations or in chosen ones, at once or from a day on. Each kind
  * names its prices: those that a new line remembers, those of the popup, and those of a line's card.
@@ -102,13 +100,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   }
   /** Those that the header names. They stay there while it is for all. */
   private get named(): readonly OrganisationRow[] {
-    const merchants: readonly SavedOrganisation[] = this.form.merchants ?? []
-    return merchants.map(row => ({
-      ...row,
-      id: row.merchantId ?? row.id,
-      no: row.no ?? row.merchantNo,
-      name: row.name ?? row.merchantName ?? '',
-    }))
+    return (this.form.merchants ?? []).map(organisationIn)
   }
   /** What the organisations are chosen for. */
   protected get rangeLabel(): string {
@@ -203,7 +195,7 @@ export abstract class PriceAdjustment extends TermsEdit {
 
   /** For whom the prices are to be: for all, who have no id, or for each of some. */
   protected whose({ hasAll, merchants = [] }: VoucherHeader): readonly string[] {
-    return hasAll ? [''] : merchants.map(({ merchantId, id }) => idKey(merchantId ?? id)).sort()
+    return hasAll ? [''] : merchants.map(row => idKey(organisationIn(row).id)).sort()
   }
   /** Whether a line has a price that nobody has changed, or a rate, where its supplier lives by one. */
   private keepsValue(line: GoodsLine): boolean {

@@ -4,6 +4,7 @@ import type { Numeric } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 import type { Option, OrganisationRow } from '@/select-model'
+import { organisationIn } from '@/select-model/rows'
 
 export const kinds = [
   { value: 'PZJTJ', text: '直接特价' },
@@ -131,14 +132,9 @@ const packed = ['rules', 'days', 'weeks', 'times'] as const
 export const isBroken = (record: Parameters): boolean =>
   packed.some(part => Boolean(record[part]) && parseJson(record[part]) === undefined)
 
-/** Organisations and member types come back under other names than they are chosen by: the next save would lose them. */
-type Saved<Row> = Partial<Row> & Partial<Record<'merchantNo' | 'merchantName' | 'vipTypeId', string>>
-
-export const organisationIn = (row: Saved<OrganisationRow>): OrganisationRow => {
-  const id = row.merchantId ?? row.id ?? ''
-  return { ...row, id, merchantId: id, no: row.no ?? row.merchantNo ?? '', name: row.name ?? row.merchantName ?? '' }
-}
-const memberTypeIn = ({ vipTypeId, id, no, name }: Saved<MemberType>): MemberType => ({
+/** Member types, too, come back under another name than they are chosen by: the next save would lose them. */
+type SavedMemberType = Partial<MemberType> & { vipTypeId?: string }
+const memberTypeIn = ({ vipTypeId, id, no, name }: SavedMemberType): MemberType => ({
   id: String(vipTypeId ?? id),
   no,
   name: name ?? '',
@@ -169,8 +165,8 @@ export function unpacked(record: VoucherHeader): VoucherHeader {
     weeks: list<number>(weeks),
     times: list<string>(times).length === 2 ? list<string>(times) : WHOLE_DAY,
     vipTypeText: customers.find(({ value }) => value === record.vipType)?.text,
-    vipTypeList: list<Saved<MemberType>>(record.vipTypeList).map(memberTypeIn),
-    merchants: list<Saved<OrganisationRow>>(record.merchants).map(organisationIn),
+    vipTypeList: list<SavedMemberType>(record.vipTypeList).map(memberTypeIn),
+    merchants: list<OrganisationRow>(record.merchants).map(organisationIn),
     ...(!record.startTime && usualDays()),
   }
 }
