@@ -6,19 +6,11 @@ import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import { draftsOf } from '@/forms/drafts'
 import { screens } from '@/platform/navigation'
 import { answer, folders, foldersWhere, openEditor, say, useDesk } from '@/testing/desk'
-import { useKeptTexts } from '@/testing/kept-texts'
+import { endSession, useKeptTexts } from '@/testing/kept-texts'
 
 const desk = useDesk()
 useKeptTexts()
-
-async function endSession(): Promise<void> {
-  for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
-  for (let pause = 0; pause < 3; pause++) await new Promise(resolve => setTimeout(resolve, 60))
-}
-afterEach(async () => {
-  await endSession()
-  vi.useRealTimers()
-})
+afterEach(endSession)
 
 const goods = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干' }
 

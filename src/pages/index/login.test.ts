@@ -18,7 +18,6 @@ Object.assign(credentials, {
 
 const post = vi.spyOn($http, 'post')
 const paths = () => screens.map(({ path }) => path)
-const token = () => storage.get('token').trim()
 
 function filled(form: Partial<Login> = {}): Login {
   return Object.assign(new Login(), { merchantNo: '800001', username: 'lin', password: 'pw1', agreed: true }, form)
@@ -30,7 +29,7 @@ beforeEach(() => {
   secrets.clear()
   screens.splice(0)
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
-  post.mockReset().mockResolvedValue({ status: 2000, content: { accessToken: 'T1' } })
+  post.mockResolvedValue({ status: 2000, content: { accessToken: 'T1' } })
 })
 
 test.each<[string, Partial<Login>]>([
@@ -53,7 +52,7 @@ describe('a sign-in', () => {
     expect(login.loading).toBe(true)
     await Promise.all([first, filled().formSubmit()])
     expect(post).toHaveBeenCalledExactlyOnceWith('signin', { merchantNo: '800001', username: 'lin', password: 'pw1' })
-    expect([token(), ...['background', 'permissions', 'info'].map(storage.get)]).toEqual(['T1', '#52b381', '', ''])
+    expect(['token', 'background', 'permissions', 'info'].map(storage.get)).toEqual(['T1', '#52b381', '', ''])
     expect([paths(), login.loading]).toEqual([['/pages/menu/menu'], false])
   })
 
@@ -85,13 +84,13 @@ describe('a sign-in', () => {
     await Object.assign(login, { username: 'wang' }).formSubmit()
     answer({ status: 2000, content: { accessToken: 'T0' } })
     await Promise.resolve()
-    expect([token(), currentAccount()?.username, paths()]).toEqual(['T1', 'wang', ['/pages/menu/menu']])
+    expect([storage.get('token'), currentAccount()?.username, paths()]).toEqual(['T1', 'wang', ['/pages/menu/menu']])
   })
 
   test('whose token is a number is not taken for one of another window', async () => {
     post.mockResolvedValueOnce({ status: 2000, content: { accessToken: 123 } })
     await filled().formSubmit()
-    expect([token(), isReplaced()]).toEqual(['123', false])
+    expect([storage.get('token'), isReplaced()]).toEqual(['123', false])
   })
 
   test.each<[string, () => Promise<ResponseEnvelope>, string]>([
@@ -104,7 +103,7 @@ describe('a sign-in', () => {
     post.mockImplementationOnce(reply as never)
     const login = filled()
     await login.formSubmit()
-    expect([overlay.toast, token(), login.loading, login.password]).toEqual([message, '', false, 'pw1'])
+    expect([overlay.toast, storage.get('token'), login.loading, login.password]).toEqual([message, '', false, 'pw1'])
     await login.formSubmit()
     expect(paths()).toEqual(['/pages/menu/menu'])
   })
