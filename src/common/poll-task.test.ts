@@ -1,9 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { RequestLost, type ResponseEnvelope } from './http'
 import { pollTask } from './poll-task'
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
 
 type Progress = { code: number }
 const told = (code: unknown) => async () => ({ status: 2000, content: { code } as Progress })

@@ -1,7 +1,5 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { presetRange } from './time-preset'
-
-afterEach(() => void vi.useRealTimers())
 
 test('the ranges of the presets', () => {
   vi.useFakeTimers({ now: new Date(2026, 4, 31, 9) })

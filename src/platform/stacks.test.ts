@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { pressBack } from './back-key'
 import { ask, dialogs, open, resting } from './dialogs'
 import { back, currentScreen, push, redirect, relaunch, returnTo, screens, setUpNavigation } from './navigation'
@@ -14,7 +14,6 @@ beforeEach(async () => {
   })
   await relaunch('/menu')
 })
-afterEach(() => leaveApp.mockReset())
 
 test('screens lie on one another; the ones beneath are told when they show again', async () => {
   const shown = vi.fn()

@@ -2,10 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { keptTexts } from './kept-texts'
 import { storage } from './storage'
 
-afterEach(() => {
-  vi.unstubAllGlobals()
-  vi.useRealTimers()
-})
+afterEach(() => void vi.unstubAllGlobals())
 
 test('a full storage keeps values for this visit, and broken texts are as good as none', () => {
   const kept = new Map([['old', '{"a":']])

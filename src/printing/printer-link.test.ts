@@ -43,5 +43,4 @@ test('a printer whose link has ended is linked again, and gets the time that it 
   await vi.advanceTimersByTimeAsync(200)
   await required
   expect([ready, link()]).toEqual(['P1', ['1', '1', 'P1']])
-  vi.useRealTimers()
 })

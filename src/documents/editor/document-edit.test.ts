@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import type { GoodsLine } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
@@ -493,7 +493,6 @@ test('one or two digits, typed after an unknown code, open no goods but the one 
 
 test('codes that have waited and bring nothing are all named, as long as their message should stand', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
-  onTestFinished(() => void vi.useRealTimers())
   const page = await filled([])
   page.goAdd()
   const scan = (...codes: string[]) => Promise.all(codes.map(code => page.scanGoods(code)))

@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
@@ -134,7 +134,6 @@ test('a task that still runs takes no kept lines away', async () => {
 })
 
 test('a first save without an answer is looked for without losing the lines; who agrees to drop them does', async () => {
-  onTestFinished(() => void vi.useRealTimers())
   const page = await open()
   await page.apply({ header, lines: [biscuit] })
   await drafts(1)

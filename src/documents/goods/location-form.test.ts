@@ -8,7 +8,6 @@ const rows = ['A-10', 'A-1', 'B-2'].map((no, at) => ({ id: `l${at}`, no, name: `
 const get = vi.spyOn(HttpClient, 'get')
 beforeEach(() => {
   overlay.toast = ''
-  get.mockReset()
   get.mockImplementation(async (_path, { code } = {}) => ({
     success: true,
     content: { content: rows.filter(row => row.no.includes(String(code).toUpperCase())) as never[] },

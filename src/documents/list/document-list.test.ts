@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { DateHelper, today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import type { DocumentRow, VoucherLoadReply } from '@/common/voucher'
@@ -290,7 +290,6 @@ test('a document that a colleague goes on with while the question stands open is
   expect([overlay.toast, numbers(page).includes(row.no)]).toEqual(['内容在上次保存后有变动', true])
   // by now he has seen it; that "今天" is over is no change
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 24 * 3600_000 })
-  onTestFinished(() => void vi.useRealTimers())
   await Promise.all([page.handleDelete(page.list.rows.find(({ id }) => id === row.id)!), say(true)])
   expect([overlay.toast, numbers(page).includes(row.no)]).toEqual(['删除成功', false])
 })

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { HttpClient, type ResponseEnvelope } from '@/common/http'
 import { overlay } from '@/platform/overlay'
 import { SyncTask } from './sync-task'
@@ -7,10 +7,8 @@ const post = vi.spyOn(HttpClient, 'postJSON')
 const get = vi.spyOn(HttpClient, 'get')
 beforeEach(() => {
   vi.useFakeTimers()
-  post.mockReset().mockResolvedValue({ status: 2000, content: 'task' })
-  get.mockReset()
+  post.mockResolvedValue({ status: 2000, content: 'task' })
 })
-afterEach(() => vi.useRealTimers())
 
 async function run(...replies: ResponseEnvelope[]) {
   for (const reply of replies) get.mockResolvedValueOnce(reply)

@@ -36,9 +36,9 @@ describe('the offer', () => {
   beforeEach(() => {
     dialogs.splice(0)
     overlay.toast = ''
-    quit.mockReset().mockReturnValue()
-    install.mockReset().mockResolvedValue()
-    download.mockReset().mockImplementation(async (_, progress) => {
+    quit.mockReturnValue()
+    install.mockResolvedValue()
+    download.mockImplementation(async (_, progress) => {
       progress(50, 0)
       progress(50, 80)
       return '/tmp/a.apk'

@@ -15,7 +15,7 @@ const stored = () => [storage.get('permissions'), storage.get('info')]
 
 beforeEach(() => {
   storage.set('token', 'T1')
-  reply.mockReset().mockResolvedValue({
+  reply.mockResolvedValue({
     success: true,
     content: { user: { employeeName: '林晓燕' }, permissions: [{ code: 'a:b:read', name: 'B' }, { code: 'c' }] },
   })

@@ -63,7 +63,6 @@ test('a download that stalls is given up', async () => {
   const download = expect(runtime.downloadPackage('https://x.example/a.apk', () => {})).rejects.toThrow()
   await vi.advanceTimersByTimeAsync(60_000)
   await download
-  vi.useRealTimers()
 })
 
 test('a package that the installer doesn’t take for an update of this app is not installed', async () => {
@@ -82,5 +81,4 @@ test('who leaves the app lets his printers go first; one that doesn’t answer h
   expect([disconnect.mock.calls, left()]).toEqual([[['P1'], ['P2']], false])
   await vi.advanceTimersByTimeAsync(100)
   expect(left()).toBe(true)
-  vi.useRealTimers()
 })

@@ -1,4 +1,4 @@
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -28,7 +28,6 @@ const rice: GoodsLine = { goodsId: '1021', goodsItemId: '1021', no: '100021', na
 const lastDay = (page: GoodsCode) => page.headerRows.find(({ field }) => field === 'expireAt')?.value?.(page)
 
 test('a discount that is begun before midnight, and saved after it, ends no earlier', async () => {
-  onTestFinished(() => void vi.useRealTimers())
   const sent = async (...chosen: VoucherHeader[]) => {
     vi.setSystemTime('2099-01-02 23:55')
     const page = await opened()

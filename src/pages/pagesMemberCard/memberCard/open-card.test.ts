@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import { userInfo } from '@/common/session'
 import type { FormRow } from '@/forms/form-row'
@@ -12,8 +12,6 @@ import { boundNote, boundRefusal, type RechargeRule, validity } from './recharge
 import SelectCard from './SelectCard.vue'
 
 describe('the rule of a card', () => {
-  afterEach(() => vi.useRealTimers())
-
   test.each<[RechargeRule, string]>([
     [{ hasPayPlan: true, periodWay: 'MONTH', periodNum: 1 }, '2027-02-28'],
     [{ hasPayPlan: true, periodWay: { key: 'YEAR', text: '年' }, periodNum: '2' }, '2029-01-31'],
