@@ -33,7 +33,7 @@ export abstract class Edit extends Behaviour {
   unconfirmed = false
   /** When that save went out. */
   sentAt = ''
-  /** It was sent as a new one in this work, if over several visits: who may make new ones goes on with it. */
+  /** It was sent as a new one in this work, be it in an earlier visit: who may make new ones goes on with it. */
   made = false
   submitLoading = false
   /** The field that the user is led to. */

@@ -389,7 +389,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
   /** What is wrong with a line that is to be saved. */
   protected refuseSave(line: GoodsLine): string | undefined {
-    // one without a quantity is asked about, and never sent
+    // one without a quantity is asked about, or still waits for it: it needs no batch yet
     return this.zeroTitle && this.isZero(line) ? undefined : this.batches?.refuseSave(line)
   }
   /** Questions of the family about a document that is ready to go. */
@@ -426,7 +426,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.submit(async () => {
       if (!(await this.lookFirst())) return
       const body = this.compose()
-      await this.showAuditLog(body, async () => (await this.holdsStill()) && this.passesWhole(body))
+      await this.showAuditLog(body, () => this.passesWhole(body))
     })
   }
 
@@ -438,7 +438,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Asks what an approval asks while the document is edited; but who only reads it leaves no line out. */
   private async passesWhole(body: VoucherSaveBody): Promise<boolean> {
-    if (!(await this.confirmSave(body, 'AUDIT'))) return false
+    if (!(await this.holdsStill()) || !(await this.confirmSave(body, 'AUDIT'))) return false
     return this.goesWithout(this.zeroLines(body.details, 'AUDIT'))
   }
 
