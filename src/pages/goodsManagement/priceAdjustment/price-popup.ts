@@ -42,13 +42,6 @@ export const changed =
   (label: string, field: Adjusted): PriceRow =>
   popup => ({ ...value(`${label}${whole(popup.goodMsg[former(field)])}）`, field)(popup) })
 
-/** A figure at the head of a row. */
-export const heading =
-  (row: PriceRow): PriceRow =>
-  popup => ({ ...row(popup), first: true })
-/** What a level of a ladder begins at. */
-export const levelFrom = (label: string, field: Adjusted): PriceRow => heading(changed(label, field))
-
 /** The same for a price, with what is earned by it. */
 export const priced =
   (label: string, field: Adjusted): PriceRow =>
@@ -58,6 +51,13 @@ export const priced =
 export const plain =
   (label: string, field: Adjusted): PriceRow =>
   popup => ({ ...priced(label, field)(popup), show: shown => String(shown ?? 0) })
+
+/** A figure at the head of a row. */
+export const heading =
+  (row: PriceRow): PriceRow =>
+  popup => ({ ...row(popup), first: true })
+/** What a level of a ladder begins at. */
+export const levelFrom = (label: string, field: Adjusted): PriceRow => heading(changed(label, field))
 
 /** A rate to type, with what it was in its caption. */
 export const percent =

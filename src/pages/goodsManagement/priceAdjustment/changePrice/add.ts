@@ -41,7 +41,7 @@ export default class ChangePrice extends PriceAdjustment {
   /** Each kind of price begins a row: so its rates stand beside it. */
   get popupRows(): readonly PriceRow[] {
     const kind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
-    const rows = this.range.flatMap(({ popup: [first, ...others] }) => (first ? [heading(first), ...others] : []))
+    const rows = this.range.flatMap(({ popup }) => popup.map((row, at) => (at === 0 ? heading(row) : row)))
     return [purchase(buyable, kind), ...rows]
   }
   protected get cardRows() {
