@@ -67,18 +67,18 @@ export function hidesPrice(kind: PriceKind | null): boolean {
  * What tells each sign-in in this browser from the one before: the server may give out the same token once more. A window that
  * still has an older version of the app stores the token alone.
  */
-const current = (): string => storage.get('session') + storage.get('token')
+export const currentSession = (): string => storage.get('session') + storage.get('token')
 /** The session that this window began; another window may begin one in its place. */
 let own = ''
 
 export function beginSession(token: string): void {
   storage.set('session', String(Math.random()))
   storage.set('token', token)
-  own = current()
+  own = currentSession()
 }
 
 /** Whether another window has signed somebody in, or this one's user out. */
-export const isReplaced = (): boolean => own !== '' && current() !== own
+export const isReplaced = (): boolean => own !== '' && currentSession() !== own
 
 /** Leaves the session to the window that has taken its place. */
 export function giveUpSession(): void {

@@ -1,7 +1,7 @@
 import { watch } from 'vue'
+import { currentSession } from '@/common/session'
 import { isOverlaid } from '@/platform/dialogs'
 import { overlay, toastFailure } from '@/platform/overlay'
-import { storage } from '@/platform/storage'
 
 /** How long a message with codes stands, in milliseconds: there may be several to read. */
 const STANDS = 3000
@@ -49,7 +49,7 @@ export class CodeQueue {
     this.tell()
     if (this.running) return
     this.running = true
-    const session = storage.get('token')
+    const session = currentSession()
     try {
       while (this.codes.length > 0) {
         await this.free()
@@ -58,7 +58,7 @@ export class CodeQueue {
         this.missed = this.missed.filter(({ code }) => code !== next)
         this.tell()
         const isTaken = await this.take(next)
-        const hasEnded = storage.get('token') !== session
+        const hasEnded = currentSession() !== session
         if (isTaken && !hasEnded) continue
         // until the next task, nothing but the end of the session is said
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { accountSignedIn } from '@/common/accounts'
 import { $http } from '@/common/http'
-import { clearSession } from '@/common/session'
+import { beginSession, clearSession } from '@/common/session'
 import { settings } from '@/common/settings'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -41,7 +41,8 @@ test('a refusal is told and stores nothing; neither does an answer for the user 
     expect([overlay.toast, menu.known]).toEqual(['请求失败', false])
   }
   const late = menu.getAuthorization()
-  storage.set('token', 'T2')
+  // the server may give out the same token once more
+  beginSession('T1')
   await late
   expect([menu.current, ...stored()]).toEqual(['', '', ''])
 })

@@ -1,7 +1,7 @@
 import { signedInAccount } from '@/common/accounts'
 import { Behaviour } from '@/common/behaviour'
 import { $http, bySuccess, contentOf, reading, tellFailure } from '@/common/http'
-import { setUser } from '@/common/session'
+import { currentSession, setUser } from '@/common/session'
 import { settings } from '@/common/settings'
 import { findDrafts } from '@/forms/drafts'
 import { failureText } from '@/platform/not-here'
@@ -31,11 +31,11 @@ export class Menu extends Behaviour {
   async getAuthorization(): Promise<void> {
     // a list that opens with its unsaved work moves nothing under the finger
     void findDrafts()
-    const token = storage.get('token')
+    const session = currentSession()
     const reply = await reading('加载中', () => bySuccess($http.get<Authorization>('authorizationInfo')))
     this.asked = true
     // an answer for whoever was signed in before
-    if (!reply || storage.get('token') !== token) return
+    if (!reply || currentSession() !== session) return
     const { permissions, user } = contentOf(reply) ?? {}
     // an answer that says nothing of him takes no rights away, and shows no price that is hidden from him
     if (!user) return tellFailure(reply, '请求失败')
