@@ -117,13 +117,13 @@ export abstract class Edit extends Behaviour {
     text: string,
     request: () => Promise<ResponseEnvelope<T>>,
   ): Promise<ResponseEnvelope<T> | undefined> {
-    const { unconfirmed, sentAt } = this
+    const { unconfirmed, made, sentAt } = this
     // until the answer has come the server may hold a new one, whatever becomes of the app
     this.unconfirmed = this.selectId === ''
     this.made ||= this.unconfirmed
     this.sentAt = new DateHelper().format('YYYY-MM-DD HH:mm')
     const reply = await sending(text, request)
-    if (isRefused(reply)) Object.assign(this, { unconfirmed, sentAt })
+    if (isRefused(reply)) Object.assign(this, { unconfirmed, made, sentAt })
     return reply
   }
 
