@@ -111,6 +111,16 @@ test('a script that came before all of it lay on the host is asked for anew', as
   await signIn(page)
 })
 
+test("a browser's own script that fails doesn't start the page anew", async ({ page }) => {
+  await page.route(/\/$/, async route => {
+    const response = await route.fetch()
+    const body = (await response.text()).replace('</head>', '<script>import(</script></head>')
+    await route.fulfill({ response, body })
+  })
+  await signIn(page)
+  expect(await page.evaluate(() => performance.navigation.type)).toBe(0)
+})
+
 test('what a portal has answered in place of a file is not kept', async ({ browser, baseURL }) => {
   // once for each, on a host that lets browsers keep its files for long
   const caught = [/index-.*js/, /index-.*css/, /stock-list/]
