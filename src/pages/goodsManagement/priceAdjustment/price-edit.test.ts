@@ -508,16 +508,23 @@ test.each([...kinds.map(kind => `priceAdjustment/${kind}`), 'deductionRateChange
   },
 )
 
-test('who goes on with unsaved prices is asked for another day where theirs has gone by', async () => {
+test('prices that are to count later are asked for another day where theirs has gone by, as yesterday’s unsaved ones', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/vipPriceAdjust')
-  const taken = async (effectiveMode: string, effectiveTime: string) => {
-    await page.init()
-    page.takeUp({ ...page.form, effectiveMode, effectiveTime }, [{ goodsId: '1001' }], false)
-    return [page.form.effectiveTime, page.hasEntry]
+  await page.init()
+  const asks = async (effectiveMode: string) => {
+    await page.apply({ header: { effectiveMode } })
+    page.goAdd()
+    return page.hasEntry
   }
-  expect(await taken('DELAYED', '2020-01-01')).toEqual(['', true])
-  expect(await taken('DELAYED', today())).toEqual([today(), false])
-  expect(await taken('IMMEDIATELY', '2020-01-01')).toEqual(['2020-01-01', false])
+  const asked = []
+  for (const effectiveTime of ['2020-01-01', today()]) {
+    page.takeUp({ ...page.form, effectiveMode: 'IMMEDIATELY', effectiveTime }, [{ goodsId: '1001' }], false)
+    asked.push([page.hasEntry, await asks('DELAYED'), await asks('IMMEDIATELY')])
+  }
+  expect(asked).toEqual([
+    [false, true, false],
+    [false, false, false],
+  ])
 })
 
 test('deduction rates: organisations without a date, their codes find the lines, a saved rate is final', async () => {

@@ -74,9 +74,8 @@ const slips = [freeOfCost, freeOfCharge, belowCost].map(({ text }) => text).join
 /** What an earlier save has noted of doubtful lines at the head of a remark. "零售价为0.5元" is the user's own word. */
 const noted = new RegExp(`^(第[\\d、]+行商品(${slips})(?!\\.\\d|元)[\\s，,。；;、]*)+`)
 
-/** Whether prices were to count from a day that has gone by. */
-const isOver = ({ effectiveMode, effectiveTime }: VoucherHeader) =>
-  effectiveMode === later.value && new DateHelper(effectiveTime).isBefore(today())
+/** Whether new prices can still count from a day on: none that has gone by. */
+const liesAhead = (day?: string) => Boolean(day) && !new DateHelper(day).isBefore(today())
 
 /**
  * A document that gives goods new prices, in all organisations or in chosen ones, at once or from a day on. Each kind
@@ -122,8 +121,12 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get dateOpen(): boolean {
     return this.form.effectiveMode !== atOnce.value
   }
-  /** It wasn't saved with a day that lies ahead: what is to count later after all still needs one. */
-  protected undated = false
+  /** The later day that it was saved with. */
+  private savedDay?: string
+  /** That doesn't lie ahead, or there is none: what is to count later after all still needs one. */
+  protected get undated(): boolean {
+    return !liesAhead(this.savedDay)
+  }
   /** Whether chosen organisations are listed although the document is for all. */
   protected readonly listsChosen: boolean = false
 
@@ -175,7 +178,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected readonly times: readonly Check[] = [
     ['effectiveMode', '请选择生效方式'],
     [
-      () => this.form.effectiveMode !== later.value || Boolean(this.form.effectiveTime),
+      () => this.form.effectiveMode !== later.value || liesAhead(this.form.effectiveTime),
       '请选择生效日期',
       'effectiveTime',
     ],
@@ -219,13 +222,6 @@ export abstract class PriceAdjustment extends TermsEdit {
     return super.takeFound(item && { ...item, pricedFor: idKey(this.lookup(code).orgId) }, code)
   }
 
-  /** Who goes on with unsaved prices is asked for another day where theirs has gone by. */
-  override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    const over = isOver(form)
-    this.undated ||= over
-    super.takeUp(over ? { ...form, effectiveTime: '' } : form, lines, unconfirmed)
-  }
-
   protected override initFormTable(): void {
     const { form, settingForm } = this
     if (!this.selectId) {
@@ -233,7 +229,7 @@ export abstract class PriceAdjustment extends TermsEdit {
       form.effectiveMode = atOnce.value
     }
     form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
-    this.undated = form.effectiveMode !== later.value || !form.effectiveTime || isOver(form)
+    this.savedDay = form.effectiveMode === later.value ? form.effectiveTime : ''
     // who may not choose all organisations doesn't begin with them
     form.hasAll = Number(form.orgRange) === 2 && (this.selectId !== '' || this.takesAll)
     if (this.flag) Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
