@@ -514,7 +514,8 @@ test('prices that are to count later are asked for another day where theirs has 
   const asks = async (effectiveMode: string) => {
     await page.apply({ header: { effectiveMode } })
     page.goAdd()
-    return page.hasEntry
+    const shown = page.headerRows.find(({ field }) => field === 'effectiveTime')?.value?.(page)
+    return page.hasEntry && shown === ''
   }
   const asked = []
   for (const effectiveTime of ['2020-01-01', today()]) {

@@ -127,6 +127,10 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get undated(): boolean {
     return !liesAhead(this.savedDay)
   }
+  /** What counts at once needs no day. */
+  private get lacksDay(): boolean {
+    return this.form.effectiveMode === later.value && !liesAhead(this.form.effectiveTime)
+  }
   /** Whether chosen organisations are listed although the document is for all. */
   protected readonly listsChosen: boolean = false
 
@@ -157,7 +161,11 @@ export abstract class PriceAdjustment extends TermsEdit {
     },
     ...this.ownRows(),
     oneOf('生效方式', modes, { text: 'effectiveModeText', value: 'effectiveMode', must: true }),
-    date('生效日期', 'effectiveTime', { must: true, enabled: () => this.dateOpen }),
+    date('生效日期', 'effectiveTime', {
+      must: true,
+      value: ({ readonly, form }) => (this.lacksDay && !readonly ? '' : form.effectiveTime),
+      enabled: () => this.dateOpen,
+    }),
     {
       label: '更新档案',
       field: 'updateGoods',
@@ -174,14 +182,9 @@ export abstract class PriceAdjustment extends TermsEdit {
     `请选择${this.rangeLabel}`,
     'hasAll',
   ]
-  /** What counts at once needs no day. */
   protected readonly times: readonly Check[] = [
     ['effectiveMode', '请选择生效方式'],
-    [
-      () => this.form.effectiveMode !== later.value || liesAhead(this.form.effectiveTime),
-      '请选择生效日期',
-      'effectiveTime',
-    ],
+    [() => !this.lacksDay, '请选择生效日期', 'effectiveTime'],
   ]
   readonly nextChecks = [this.organisations, ...this.times]
   readonly saveChecks: readonly Check[] = [...this.times, this.organisations]
