@@ -115,19 +115,19 @@ test.each([
   },
 )
 
-test.each([
-  [{ reply: { status: 5000, message: '系统繁忙' } }, '系统繁忙'],
-  [{ reply: { status: 2000, content: null } }, '查询失败'],
-  [{ drop: true }, '请求失败'],
-])('a first save waits until it is known whether its requests are answered: %o', async (reply, told) => {
+test('a first save waits until its requests could be asked after; who may not read them, or whose are gone, can save', async () => {
   const row = await request()
-  const page = await ordered(row)
-  await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
-  await desk.order('on', { path: `${row.id}/update`, ...reply })
-  await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.selectId, page.unsaved]).toEqual([told, '', true])
-  await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.state]).toEqual(['保存成功', '2'])
+  const save = async (reply: object) => {
+    const page = await ordered(row)
+    await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
+    await desk.order('on', { path: `${row.id}/update`, ...reply })
+    await page.saveOrder('NOAUDIT')
+    return [overlay.toast, page.unsaved]
+  }
+  expect(await save({ drop: true })).toEqual(['请求失败', true])
+  expect(await desk.requests('vouchers/create')).not.toContainEqual(expect.objectContaining({ method: 'POST' }))
+  expect(await save({ reply: { status: 4030, message: '没有权限' } })).toEqual(['保存成功', false])
+  expect(await save({ reply: { status: 2000, content: null } })).toEqual(['保存成功', false])
 })
 
 test('another centre takes store, warehouses, goods and requests along; its warehouse reads the goods anew', async () => {

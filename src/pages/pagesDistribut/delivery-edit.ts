@@ -1,4 +1,4 @@
-import { bySuccess, type Parameters, read, reading } from '@/common/http'
+import { bySuccess, ifAllowed, type Parameters, read, reading } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
@@ -132,7 +132,9 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     if (this.selectId) return super.mayGoAgain()
     const { label, voucherType } = this.requests
     const requests = sourcesIn(this.form.applyVouchers)
-    const load = ({ id }: SourceRef) => read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { id, voucherType })
+    // who may not read them, or whose request is gone, can go on all the same
+    const load = ({ id }: SourceRef) =>
+      read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { id, voucherType }, ifAllowed, {})
     const found = await reading('加载中', () => Promise.all(requests.map(load)))
     if (this.left || !found || found.includes(undefined)) return false
     const answered = requests.filter((_, at) => isAnswered(found[at]?.voucher))
