@@ -478,6 +478,7 @@ test.each([
     [
       [{ confirmState: 'NO' }, ['查看', '验收']],
       [{ state: 'NOAUDIT', confirmState: 'NO' }, ['查看', '删除']],
+      [{ state: 'NOAUDIT', confirmState: 'NO', confirmCount: 2 }, ['查看', '验收', '删除']],
       [{ confirmState: 'RECHECK' }, ['查看']],
     ],
   ],
@@ -486,9 +487,9 @@ test.each([
   await vi.waitUntil(() => page.list.status !== 'loading')
   const query = async () => (await desk.requests('voucher/vouchers')).at(-1)?.query
   expect(await query()).toMatchObject({ timeType: 'create', ...asked })
-  const buttons = (states: object) => {
+  const buttons = ({ confirmCount, ...states }: Record<string, unknown>) => {
     const keyed = Object.entries({ state: 'AUDIT', ...states }).map(([field, key]) => [field, { key, text: '' }])
-    return page.buttons({ id: '1', no: '1', ...Object.fromEntries(keyed) }).map(({ text }) => text)
+    return page.buttons({ id: '1', no: '1', ...Object.fromEntries(keyed), confirmCount }).map(({ text }) => text)
   }
   expect(cases.map(([states]) => buttons(states))).toEqual(cases.map(([, offered]) => offered))
 

@@ -1,4 +1,4 @@
-import { countFormat } from '@/common/number-format'
+import { countFormat, toNumber } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { countAndAmount, isApproved } from '@/lists/card-rows'
@@ -26,8 +26,8 @@ export default {
     {
       ...editButton,
       text: '验收',
-      // what its sender hasn't approved yet hasn't left
-      shown: row => isApproved(row) && keyOf(row.confirmState) === 'NO',
+      // what its sender hasn't approved yet hasn't left; but once it was counted here, it can be finished
+      shown: row => keyOf(row.confirmState) === 'NO' && (isApproved(row) || toNumber(row.confirmCount) > 0),
     },
     deleteButton,
   ],
