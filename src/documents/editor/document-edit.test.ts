@@ -409,6 +409,21 @@ test('exception goods stop a save: new master data and clearing act on every lin
   expect((await desk.requests('vouchers/create')).at(-1)?.body.voucher.id).toBe(page.selectId)
 })
 
+test('changed goods of which only the load after a save tells are read before the approval goes on', async () => {
+  const details = [biscuit, { ...soap, count: 0 }]
+  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details })
+  const page = await open(id)
+  page.state = '2'
+  const audit = page.saveOrder('AUDIT')
+  await answer(GoodsNoCount, true)
+  const reply = { content: { exceptionDetails: { stopbuyStates: [{ id: biscuit.goodsId }] } } }
+  await desk.order('on', { path: '/update', reply, merge: true, times: 9 })
+  await say(true)
+  await Promise.all([audit, shown(DkCkOdGoods)])
+  expect([page.state, page.tableData.length]).toEqual(['2', 1])
+  expect(await desk.requests('/audit')).toEqual([])
+})
+
 test('exception rows that name the package or the line find it too; what names none clears nothing', async () => {
   const page = await filled([biscuit, { ...soap, id: '77' }])
   const clear = async (id: string) => {

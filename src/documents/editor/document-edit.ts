@@ -14,7 +14,7 @@ import {
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { ASK_TO_LEAVE, tellKept } from '@/forms/edit'
 import { isHeld, lacking, rowFor } from '@/forms/form-row'
-import { ask, open } from '@/platform/dialogs'
+import { ask, isOverlaid, open } from '@/platform/dialogs'
 import { back, functionOf } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
 import { Exceptions } from './exceptions'
@@ -416,8 +416,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       if (!(await this.confirmSave(body, action))) return
       const zero = this.zeroLines(body.details, action)
       if (zero.length > 0 && !(await this.leavesOut(zero, body, action))) return
-      // the rest is saved only once nothing is left to ask: until then an approval can be cancelled
-      await this.mulitiAudit(body, action, async () => zero.length === 0 || this.save(body))
+      // the rest is saved only once nothing is left to ask: until then an approval can be cancelled. What is told after the
+      // save, such as goods that have changed, is read before anything is approved
+      await this.mulitiAudit(body, action, async () => zero.length === 0 || ((await this.save(body)) && !isOverlaid()))
     })
   }
 
