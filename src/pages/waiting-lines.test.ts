@@ -60,6 +60,11 @@ test('where a code leads back to a line, what a second pallet holds takes no pla
     expect([folder, popup.goodMsg]).toMatchObject([folder, { goodsItemId: '1043', count: 6, confirmUnitCount: 6 }])
     await answer(ControlGood)
     await scanned
+    // both bear the number that is typed: the one that waits is meant
+    page.tableData = [line, { ...box, count: 0 }]
+    const typed = page.scanGoods(goods.no)
+    expect([folder, (await answer(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 1 } }])
+    await typed
   }
   expect(tried).toHaveLength(3)
 })

@@ -155,13 +155,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** The word for a quantity in the question about lines without one; empty where lines don't wait for theirs. */
   readonly zeroTitle: string = ''
-  /** The first line of these goods that still waits for its quantity. */
-  private waiting(goods: GoodsLine): number {
-    return this.tableData.findIndex(line => isSameGoods(line, goods) && !this.counted(line))
-  }
   /** The line that goods go on with, scanned or picked: what was ordered, fetched or noted down gets its quantity first. */
   protected lineOf(goods: GoodsLine): number {
-    return this.zeroTitle ? this.waiting(goods) : -1
+    return this.zeroTitle ? this.tableData.findIndex(line => isSameGoods(line, goods) && !this.counted(line)) : -1
   }
   private openingOf(item: GoodsLine): LineOperation {
     const index = this.lineOf(item)
@@ -223,14 +219,15 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * Opens the goods that a code names; false when the document has none. Where several lines hold them, the first that still
-   * waits for its quantity comes before those that have one.
+   * Opens the goods that a code names; false when the document has none. Where several lines hold them, or bear that number, the
+   * first that still waits for its quantity comes before those that have one.
    */
   protected async openListed(code: string): Promise<boolean> {
     const named = bestMatch(this.tableData, code)
     const goods = this.tableData[named]
     if (!goods) return false
-    const waiting = this.waiting(goods)
+    const isMeant = (line: GoodsLine) => isNamed(line, code) || isSameGoods(line, goods)
+    const waiting = this.tableData.findIndex(line => !this.counted(line) && isMeant(line))
     const index = waiting < 0 ? named : waiting
     const item = this.tableData[index]!
     await this.operateGoods({ item, type: 'edit', index, again: this.counted(item) > 0 })
