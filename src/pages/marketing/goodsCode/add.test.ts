@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
 import { type LabelRecord, templateIn } from '@/printing/label-template'
@@ -125,6 +126,18 @@ test('goods without a code are asked about, and hours that end too early come ba
   await enterLine(page, { ...rice, goodsItemId: '1022' }, { discountRate: '50' })
   await Promise.all([page.saveOrder('NOAUDIT'), answer(GoodsNoCount, true)])
   expect([overlay.toast, page.tableData.length, page.unsaved]).toEqual(['时间段的结束时间不能早于开始时间', 1, true])
+})
+
+test('a piece that the scales have labelled takes no line of another one, which has a weight of its own', async () => {
+  const page = await opened()
+  await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, customBar: 1, total: 20, discountCount: '0' }] })
+  page.hasEntry = false
+  const content = [{ ...rice, customBar: 1, total: 25 }]
+  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
+  const scan = page.scanGoods('2100021025009')
+  expect(await say(true)).toContain('当前商品已存在')
+  expect((await answer(ControlGood)).popup).toMatchObject({ operation: { index: -1 }, goodMsg: { total: 25 } })
+  await scan
 })
 
 test('another organisation takes the lines with it, and is asked about even without any', async () => {

@@ -122,6 +122,10 @@ export default class GoodsCode extends DocumentEditMixin {
     return new DiscountLine(this, operation)
   }
   protected override readonly counted = ({ discountCount }: GoodsLine) => toNumber(discountCount)
+  /** A piece with a label of the scales has a weight of its own: no other one's line is meant. */
+  protected override lineOf(goods: GoodsLine): number {
+    return goods.customBar ? -1 : super.lineOf(goods)
+  }
 
   override lineFigures({ discountRate, discountCount }: GoodsLine) {
     return ['', `${money(discountRate)}%`, String(toNumber(discountCount))] as const
