@@ -155,9 +155,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** The word for a quantity in the question about lines without one; empty where lines don't wait for theirs. */
   readonly zeroTitle: string = ''
+  /** Whether a line still waits for its quantity. */
+  protected waits(line: GoodsLine): boolean {
+    return !this.counted(line)
+  }
   /** The line that goods go on with, scanned or picked: what was ordered, fetched or noted down gets its quantity first. */
   protected lineOf(goods: GoodsLine): number {
-    return this.zeroTitle ? this.tableData.findIndex(line => isSameGoods(line, goods) && !this.counted(line)) : -1
+    return this.zeroTitle ? this.tableData.findIndex(line => isSameGoods(line, goods) && this.waits(line)) : -1
   }
   private openingOf(item: GoodsLine): LineOperation {
     const index = this.lineOf(item)
@@ -227,10 +231,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const goods = this.tableData[named]
     if (!goods) return false
     const isMeant = (line: GoodsLine) => isNamed(line, code) || isSameGoods(line, goods)
-    const waiting = this.tableData.findIndex(line => !this.counted(line) && isMeant(line))
+    const waiting = this.tableData.findIndex(line => this.waits(line) && isMeant(line))
     const index = waiting < 0 ? named : waiting
     const item = this.tableData[index]!
-    await this.operateGoods({ item, type: 'edit', index, again: this.counted(item) > 0 })
+    await this.operateGoods({ item, type: 'edit', index, again: !this.waits(item) })
     return true
   }
 

@@ -3,6 +3,7 @@ import { today } from '@/common/date-helper'
 import type { GoodsLine, VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { SelectDocuments, SelectSupplier } from '@/select-model'
 import { answer, enterLine, openEditor, openLine, say, shown, type Typed, typeInto, useDesk } from '@/testing/desk'
@@ -326,12 +327,14 @@ describe('against purchase orders', () => {
     await page.scanGoods('不在单内')
     expect([overlay.toast, page.inDocument, page.searchable]).toEqual(['未查询到商品：不在单内', true, true])
     const [ordered] = page.tableData
-    // also where others may be added: what was ordered fills its own line first
+    // also where others may be added: what was ordered fills its own line first, whatever the order gives along
+    page.editGood(0, { ...ordered, giftCount: 2 })
     for (const storeInOrderPurchaseGoodsAdd of [false, true]) {
       await page.apply({ settings: { storeInOrderPurchaseGoodsAdd } })
       const scan = page.scanGoods(ordered!.code)
-      expect((await shown(ControlGood)).props.popup).toMatchObject({ operation: { index: 0 } })
-      await answer(ControlGood)
+      const popup = (await answer(ControlGood)).popup as LinePopup
+      popup.focusFirst()
+      expect(popup).toMatchObject({ operation: { index: 0 }, focusKey: 'count' })
       await scan
     }
 

@@ -97,6 +97,10 @@ export default class StockInOrder extends PurchaseEdit {
   // ---- lines ----
 
   protected override readonly counted = countWithGifts
+  /** What an order gives along comes with its lines, and says nothing of how many have arrived. */
+  protected override waits(line: GoodsLine) {
+    return this.isOrdered(line) ? toNumber(line.count) === 0 : super.waits(line)
+  }
 
   protected override isZero(line: GoodsLine) {
     return !hasQuantity(line) && toNumber(line.purchaseCount) <= 0
