@@ -1,7 +1,13 @@
-import { afterEach, vi } from 'vitest'
+import { afterEach, beforeEach, vi } from 'vitest'
 
-// whatever a test has done to the clock ends with it
-afterEach(() => void vi.useRealTimers())
+// whatever a test has done to the clock ends with it; one that was set for all tests of a file goes on
+let mocked: Date | null
+beforeEach(() => {
+  mocked = vi.getMockedSystemTime()
+})
+afterEach(() => {
+  if (!mocked) vi.useRealTimers()
+})
 
 // what a test waits for comes at once, but on a busy machine a second, the usual limit, may not be enough for it
 const PATIENCE = 15_000
