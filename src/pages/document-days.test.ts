@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { DateHelper } from '@/common/date-helper'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -10,7 +10,6 @@ import { endSession, useKeptTexts } from '@/testing/kept-texts'
 
 const desk = useDesk()
 useKeptTexts()
-afterEach(endSession)
 
 const goods = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干' }
 

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { DocumentRow } from '@/common/voucher'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import { type List, makeList } from '@/documents/list/document-list'
@@ -12,7 +12,6 @@ import { endSession, useKeptTexts } from '@/testing/kept-texts'
 
 const desk = useDesk()
 useKeptTexts()
-afterEach(endSession)
 
 const lists = import.meta.glob<{ default: List }>('./**/index.ts')
 

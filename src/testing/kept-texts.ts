@@ -1,4 +1,4 @@
-import { beforeEach, vi } from 'vitest'
+import { afterEach, beforeEach, vi } from 'vitest'
 import { findDrafts } from '@/forms/drafts'
 import { keptTexts } from '@/platform/kept-texts'
 import { screens } from '@/platform/navigation'
@@ -16,12 +16,13 @@ export function useKeptTexts() {
     // what an earlier test has left is forgotten by the lists, too
     await findDrafts()
   })
+  afterEach(endSession)
   return { stored, write, written }
 }
 
 /**
- * The session ends: nobody is asked, and what was entered is kept. A test whose documents keep their work ends so: what a screen
- * still writes after it was left would land in the next one.
+ * The session ends: nobody is asked, and what was entered is kept. A screen that was left may write twice more, after a pause
+ * each: on a busy machine, too, that mustn't land in the next test.
  */
 export async function endSession(): Promise<void> {
   for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()

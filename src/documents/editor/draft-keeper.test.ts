@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
@@ -17,12 +17,6 @@ import { DraftKeeper } from './draft-keeper'
 
 const desk = useDesk()
 const { stored, write, written } = useKeptTexts()
-
-// a screen that was left may write twice more, after a pause each: on a busy machine, too, that mustn't land in the next test
-afterEach(async () => {
-  endSession()
-  for (let pause = 0; pause < 3; pause++) await new Promise(resolve => setTimeout(resolve, 60))
-})
 
 const path = '/pages/stockManagament/otherIn/add'
 const CHANGED = '单据在上次保存后有变动，是否以未保存的内容继续?'

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
@@ -14,7 +14,7 @@ import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectCategory, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { answer, enterLine, openEditor, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
-import { endSession, useKeptTexts } from '@/testing/kept-texts'
+import { useKeptTexts } from '@/testing/kept-texts'
 import PromotionList from './index'
 import type SpendAndReduce from './PMJ/add'
 import type SpendAndDiscount from './PMZ/add'
@@ -25,8 +25,6 @@ import { SelectSchedule } from './schedule'
 
 const desk = useDesk()
 useKeptTexts()
-afterEach(endSession)
-
 const PROMOTIONS = 'marketing/promotionActivity'
 const BISCUIT = '6901100000027'
 const [specials, biscuits, wholeStore, hundreds, pieces] = ['9001', '9002', '9003', '9004', '9005']
