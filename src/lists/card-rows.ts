@@ -103,6 +103,10 @@ export const paid = (row: DocumentRow) => settlement[keyOf(row.paymentSettleStat
 /** Others go on with a document only while it is approved: else there is nothing to tell of how far they have come. */
 export const isApproved = ({ state }: DocumentRow): boolean => keyOf(state) === 'AUDIT'
 
+/** Whether there is a delivery, or a return, for a store's request already. */
+export const isAnswered = ({ deliveryState, deliveryVouchers }: Partial<DocumentRow>): boolean =>
+  keyOf(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
+
 /**
  * Whether an approved order has been taken up by a receipt. It can be until the end of its last day; that a perpetual one
  * has run out is no alarm.

@@ -1,7 +1,7 @@
 import { isId } from '@/common/ids'
-import { type DocumentRow, keyOf } from '@/common/voucher'
+import type { DocumentRow } from '@/common/voucher'
 import { type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, countAndAmount, field, place } from '@/lists/card-rows'
+import { type CardRow, countAndAmount, field, isAnswered, isApproved, place } from '@/lists/card-rows'
 import { deliveryFields, openPlaces, optionField } from '@/select-model/search-fields'
 
 const states: readonly ListState[] = [
@@ -52,12 +52,7 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
       {
         text: '处理',
         code: 'handle',
-        shown: row =>
-          keyOf(row.state) === 'AUDIT' &&
-          keyOf(row.deliveryState) !== 'DELIVERY' &&
-          !isId(row.summaryVoucherId) &&
-          !row.deliveryVouchers &&
-          !(taken && row[taken]),
+        shown: row => isApproved(row) && !isAnswered(row) && !isId(row.summaryVoucherId) && !(taken && row[taken]),
         run: (page, row) => page.openBeside(answer, '', { data: JSON.stringify(row) }),
       },
     ],

@@ -2,15 +2,7 @@ import { bySuccess, ifAllowed, type Parameters, read, reading } from '@/common/h
 import { sameId } from '@/common/ids'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
-import {
-  type DocumentRow,
-  type GoodsLine,
-  keyOf,
-  type LineOperation,
-  type Place,
-  type VoucherHeader,
-  type VoucherLoadReply,
-} from '@/common/voucher'
+import type { DocumentRow, GoodsLine, LineOperation, Place, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { attachments, batchOut, emptied, type HeaderRow, handler, text } from '@/documents/editor/header-rows'
 import {
@@ -34,7 +26,7 @@ import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { withBothStocks } from '@/documents/goods/warehouses'
 import { askToGoOn } from '@/forms/edit'
-import { field, madeBy } from '@/lists/card-rows'
+import { field, isAnswered, madeBy } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
 import { stockInUnits, toldAmount } from '@/rules/amounts'
@@ -57,10 +49,6 @@ interface Requests {
   /** A line as it comes from the requests; `handed` when they were handed over by another list. */
   line: (line: GoodsLine, handed: boolean) => Partial<GoodsLine>
 }
-
-/** Whether there is a delivery, or a return, for a request already. */
-const isAnswered = (request?: VoucherHeader): boolean =>
-  keyOf(request?.deliveryState) === 'DELIVERY' || Boolean(request?.deliveryVouchers)
 
 /** The editor of goods that go between a centre and a store because the store has asked for it. */
 export abstract class DeliveryEdit extends DocumentEditMixin {
@@ -137,7 +125,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
       read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { id, voucherType }, ifAllowed, {})
     const found = await reading('加载中', () => Promise.all(requests.map(load)))
     if (this.left || !found || found.includes(undefined)) return false
-    const answered = requests.filter((_, at) => isAnswered(found[at]?.voucher))
+    const answered = requests.filter((_, at) => isAnswered(found[at]?.voucher ?? {}))
     if (answered.length === 0) return super.mayGoAgain()
     return askToGoOn(`${label}【${answered.map(({ no }) => no).join('、')}】已有${this.title}`)
   }
