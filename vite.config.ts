@@ -1,6 +1,4 @@
 import { readFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
-import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import tabler from '@iconify-json/tabler/icons.json' with { type: 'json' }
 import vue from '@vitejs/plugin-vue'
@@ -51,11 +49,8 @@ function iconPictures(): Plugin {
 
 /** Adds to Vite's list of licences those that it finds no file of: packages keep them elsewhere, or contain others' work. */
 function moreLicenses(): Plugin {
-  const { resolve } = createRequire(import.meta.url)
-  // a package may export no licence, but does its package.json
-  const read = (name: string, file: string) =>
-    readFileSync(join(dirname(resolve(`${name}/package.json`)), file), 'utf8').trim()
-  const mit = (author: string) => read('vue', 'LICENSE').replace(/Copyright.*/, `Copyright (c) ${author}`)
+  const read = (file: string) => readFileSync(new URL(`./node_modules/${file}`, import.meta.url), 'utf8').trim()
+  const mit = (author: string) => read('vue/LICENSE').replace(/Copyright.*/, `Copyright (c) ${author}`)
   return {
     name: 'more-licenses',
     generateBundle: {
@@ -65,9 +60,9 @@ function moreLicenses(): Plugin {
         if (list?.type !== 'asset') throw new Error('Vite has listed no licences')
         const texts = {
           '@capacitor-community/media (MIT)': mit('Nisala Kalupahana'),
-          'jsbarcode (MIT)': read('jsbarcode', 'MIT-LICENSE.txt'),
+          'jsbarcode (MIT)': read('jsbarcode/MIT-LICENSE.txt'),
           'Tabler Icons (MIT)': mit('Paweł Kuna'),
-          'ZXing-C++, inside zxing-wasm (Apache-2.0)': read('typescript', 'LICENSE.txt'),
+          'ZXing-C++, inside zxing-wasm (Apache-2.0)': read('typescript/LICENSE.txt'),
         }
         for (const [name, text] of Object.entries(texts)) list.source += `\n## ${name}\n\n${text}\n`
       },

@@ -76,6 +76,7 @@ export async function buildBoth(asked = beginning()): Promise<Both> {
   const before = join(work, 'before')
   git('clone', '--quiet', '--shared', '--no-checkout', root, before)
   git('-C', before, 'checkout', '--quiet', commit)
+  symlinkSync(join(root, 'node_modules'), join(before, 'node_modules'), 'junction')
   // both have the same user, and talk to the same office: only what the app does is compared
   for (const folder of ['office', 'scripts/compare', 'src/testing']) {
     rmSync(join(before, folder), { recursive: true, force: true })
