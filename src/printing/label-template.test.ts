@@ -71,6 +71,18 @@ test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<ty
     part: ',"5kg"',
   },
   { what: 'a missing field', one: element('boxedNum'), part: ',""' },
+  {
+    what: 'a price that nobody has entered',
+    one: element('vipPrice2'),
+    record: { fields: { ...goods.fields, vipPrice2: '0.0000' } as typeof goods.fields },
+    part: ',""',
+  },
+  {
+    what: 'a price as it is told',
+    one: element('price'),
+    record: { fields: { ...goods.fields, price: '12.00' } as typeof goods.fields },
+    part: ',"12.00"',
+  },
   { what: 'beyond the margin', one: element('name', { x: -4, y: -20 }), part: 'TEXT 7.53,-26.30,' },
   {
     what: 'a text that would end its command',

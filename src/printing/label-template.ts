@@ -5,7 +5,7 @@ import { parseJson } from '@/platform/storage'
 import { encode } from './gb18030'
 import { printAll } from './print-queue'
 import { requirePrinter } from './printer-link'
-import { barcodeAt, label, textAt } from './tspl'
+import { barcodeAt, label, textAt, toldPrice } from './tspl'
 
 /** The paper, in millimetres. What the user types stays the text that he typed. */
 export interface PaperTemp {
@@ -133,11 +133,14 @@ export function templateIn(stored: { paperTemp?: string; details?: string } | un
 
 // ---- printing ----
 
+const prices = /^(price|vipPrice[23]?)$/
+
 /** The text that an element prints. */
 export function printedText({ type, title, hasPercent }: LabelElement, fields: LabelRecord['fields']): string {
   if (/^custom[1-5]$/.test(type)) return title
   // a document's lines have another name for it
   const told = type === 'spec' ? fields.spec || fields.goodsSpec : fields[type]
+  if (prices.test(type)) return toldPrice(told)
   const value = String(told ?? '')
   if (type !== 'discountRate' || value === '') return value
   return hasPercent ? `${value}%` : `${$calculate.chu(value, 10)}折`

@@ -1,3 +1,4 @@
+import { toNumber } from '@/common/number-format'
 import { printable } from './print'
 
 /** The commands of label printers. Lengths are millimetres or dots; each command ends its line. */
@@ -14,6 +15,10 @@ function symbology(type = ''): string {
 
 export const textAt = (at: Place, text: unknown, rotation = 0, scaleX = 1, scaleY = 1): string =>
   `TEXT ${at},"TSS24.BF2",${rotation},${scaleX},${scaleY},"${printable(text)}"`
+
+/** A price as a label tells it. One that nobody has entered is left out: customers would take "0.00" at its word. */
+export const toldPrice = (price: unknown, show: (price: unknown) => string = String): string =>
+  toNumber(price) === 0 ? '' : show(price)
 
 /**
  * A barcode with its number beneath the bars; `bars` are the widths of a narrow and a wide one. Of a goods' several codes it

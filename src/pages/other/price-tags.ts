@@ -1,8 +1,8 @@
 import { fixed } from '@/common/calculate'
-import { toNumber, whole } from '@/common/number-format'
+import { whole } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
-import { barcodeAt, label, textAt } from '@/printing/tspl'
+import { barcodeAt, label, textAt, toldPrice } from '@/printing/tspl'
 
 /** A label as the office has laid it out; lengths are in pixels of its designer. */
 interface TagLayout {
@@ -29,8 +29,6 @@ const px2mm = (pixels: unknown) => Number(pixels ?? 0) / PIXELS_PER_MM
 const dots = (pixels: unknown, decimals: number) => fixed(DOTS_PER_MM * fixed(px2mm(pixels), decimals), 2)
 
 const prices = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
-/** One that nobody has entered is left out: customers would take "0.00" at its word. */
-const priceText = (price: unknown) => (toNumber(price) === 0 ? '' : whole(price))
 
 function elementOf(element: TagElement, line: GoodsLine): string[] {
   const { isCode, codeType, code, pleft, ptop, codeHeight } = element
@@ -38,7 +36,7 @@ function elementOf(element: TagElement, line: GoodsLine): string[] {
   const value = line[code as keyof GoodsLine]
   return isCode
     ? barcodeAt(at, codeType, dots(codeHeight, 0), value)
-    : [textAt(at, prices.test(code) ? priceText(value) : value)]
+    : [textAt(at, prices.test(code) ? toldPrice(value, whole) : value)]
 }
 
 /** The printer's commands for a line's label: one, however many tags the line asks for. */
