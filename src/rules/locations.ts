@@ -15,17 +15,12 @@ export const hasMovingLocations = (locationManage: unknown): boolean => Number(l
 export const locationMark = (locationManage: unknown): string =>
   hasMovingLocations(locationManage) ? '（动）' : Number(locationManage) ? '（固）' : ''
 
-/** The first other line that holds the same location for a different goods: a location serves one goods only. */
-export function locationClash(
-  lines: readonly GoodsLine[],
-  line: GoodsLine,
-  index: number,
-  side: Side = '',
-): GoodsLine | undefined {
+/** The first line that holds the same location for a different goods: a location serves one goods only. */
+export function locationClash(lines: readonly GoodsLine[], line: GoodsLine, side: Side = ''): GoodsLine | undefined {
   const field = locationField(side, 'locationId')
   const id = line[field]
   if (!id) return undefined
-  return lines.find((other, at) => at !== index && sameId(other[field], id) && !sameId(other.goodsId, line.goodsId))
+  return lines.find(other => sameId(other[field], id) && !sameId(other.goodsId, line.goodsId))
 }
 
 /** A line without what it knew of a warehouse that it no longer lies in; `side` names the one of two. */

@@ -107,10 +107,10 @@ test('one location serves one goods, and only a named location counts', () => {
     { goodsId: '1', locationId: 'A', inLocationId: 'X' },
     { goodsId: '2', locationId: '' },
   ]
-  expect(locationClash(lines, { goodsId: '2', locationId: 'A' }, -1)).toBe(lines[0])
-  expect(locationClash(lines, { goodsId: '1', locationId: 'A' }, -1)).toBeUndefined()
-  expect(locationClash(lines, { goodsId: '3', locationId: '' }, -1)).toBeUndefined()
-  expect(locationClash(lines, { goodsId: '3', inLocationId: 'X' }, -1, 'in')).toBe(lines[0])
+  expect(locationClash(lines, { goodsId: '2', locationId: 'A' })).toBe(lines[0])
+  expect(locationClash(lines, { goodsId: '1', locationId: 'A' })).toBeUndefined()
+  expect(locationClash(lines, { goodsId: '3', locationId: '' })).toBeUndefined()
+  expect(locationClash(lines, { goodsId: '3', inLocationId: 'X' }, 'in')).toBe(lines[0])
   expect(withoutPlace({ goodsId: '1', locationId: 'A', batchNo: 'B', count: 2 })).toMatchObject({
     goodsId: '1',
     count: 2,

@@ -461,18 +461,20 @@ test('another warehouse: lines that stay lose their places, moving locations ask
 })
 
 test('in a warehouse with moving locations a location serves one goods', async () => {
-  const page = await filled([{ ...biscuit, locationId: 'A1' }], { warehouseId: '1114', locationManage: 2 })
+  // of what was last in A2, nothing has come yet
+  const awaited = { goodsId: '1003', goodsItemId: '1043', count: 0, locationId: 'A2' }
+  const page = await filled([{ ...biscuit, locationId: 'A1' }, awaited], { warehouseId: '1114', locationManage: 2 })
   const storing = page.confirmEdit(soap, -1)
   await answer(WarehouseLocation, { ...soap, locationId: 'A1', locationName: '甲一' })
   await shown(WarehouseLocation)
   expect(overlay.toast).toBe('库位【甲一】已被商品【饼干】选择，请重新选择')
   await answer(WarehouseLocation, { ...soap, locationId: 'A2' })
   expect(await storing).toBe(true)
-  expect(page.tableData.map(line => line.locationId)).toEqual(['A1', 'A2'])
+  expect(page.tableData.map(line => line.locationId)).toEqual(['A1', 'A2', 'A2'])
 
   const givenUp = page.confirmEdit(soap, -1)
   await answer(WarehouseLocation)
-  expect([await givenUp, page.tableData.length]).toEqual([false, 2])
+  expect([await givenUp, page.tableData.length]).toEqual([false, 3])
 })
 
 test('codes scanned quickly wait for their turn; a goods that is there already is asked about', async () => {

@@ -281,7 +281,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
       toast(refusal)
       return false
     }
-    const placed = await confirmLocation(this.tableData, line, index, this.locationSides(line))
+    // what hasn't come lies nowhere yet
+    const there = this.tableData.filter(other => this.counted(other))
+    const placed = await confirmLocation(there, line, this.locationSides(line))
     if (placed) this.editGood(index, placed)
     return placed !== undefined
   }

@@ -6,12 +6,11 @@ import WarehouseLocation from './WarehouseLocation.vue'
 
 /**
  * Asks where a line's goods lie in each of its sides, if there are any; nothing when the user has given up. One location
- * serves one goods only, among `lines`, in which the line stands at `index` (-1: it is new).
+ * serves one goods only, among `lines`.
  */
 export async function confirmLocation(
   lines: readonly GoodsLine[],
   line: GoodsLine,
-  index: number,
   sides: readonly LocationSide[],
 ): Promise<GoodsLine | undefined> {
   if (sides.length === 0) return line
@@ -22,7 +21,7 @@ export async function confirmLocation(
     const taken = sides
       .map(({ title, saveTitle = title }) => ({
         name: placed?.[locationField(saveTitle, 'locationName')],
-        by: locationClash(lines, placed as GoodsLine, index, saveTitle),
+        by: locationClash(lines, placed as GoodsLine, saveTitle),
       }))
       .find(side => side.by)
     if (!taken) return placed
