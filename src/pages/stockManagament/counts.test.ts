@@ -62,6 +62,15 @@ test.each<[string, string, Partial<GoodsLine>, number]>([
   await scanned
 })
 
+test('count for a plan: what is found after an empty batch isn’t booked as that batch', async () => {
+  const page = await filled('inventoryOrder', [{ ...biscuit, count: 0, batchId: '1', batchNo: 'PC1' }])
+  const scanned = page.scanGoods(biscuit.code)
+  expect(await say(true)).toBe('当前商品已存在,您确定要添加吗?')
+  expect((await popup()).operation.index).toBe(-1)
+  dialogs[0]?.end()
+  await scanned
+})
+
 test('quick count: without a link the last digits open a listed goods all the same', async () => {
   const page = await filled('fastCheck', [biscuit, other])
   await desk.order('on', { path: 'selectGoods', drop: true, times: 2 })

@@ -58,6 +58,11 @@ export default class CountEntry extends CountEdit {
     return { preVoucherInfos: sourcesText(sourcesIn(this.form.preVoucherInfos)) }
   }
 
+  /** Of a batch that a line names, nothing was left: what is found afterwards is another one's. */
+  protected override waits(line: GoodsLine) {
+    return super.waits(line) && !line.batchNo
+  }
+
   /** An approval would book goods that nobody has counted as gone. */
   override readonly zeroTitle = '盘点'
   protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
