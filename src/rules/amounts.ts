@@ -1,5 +1,5 @@
 import { $calculate, fixed, rounded } from '@/common/calculate'
-import { money, type Numeric, toNumber } from '@/common/number-format'
+import { money, type Numeric, toNumber, whole } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 
 /** Whether a quantity has been set: the number 0 of a new line is none, a typed "0" is one. */
@@ -16,8 +16,8 @@ export const sameFigure = (one: unknown, other: unknown): boolean =>
 export const ifKnown = (count: unknown, show: (count: unknown) => string): string =>
   isMissing(count) ? '--' : show(count)
 
-/** A stock in small units, as so many of the goods' own unit. */
-export const stockInUnits = (small: unknown, ratio: unknown, show: (count: unknown) => string = money): string =>
+/** A stock in small units, as so many of the goods' own unit: to the gram, for who takes all of it types what he reads. */
+export const stockInUnits = (small: unknown, ratio: unknown, show: (count: unknown) => string = whole): string =>
   ifKnown(small, () => show($calculate.chu(small, toNumber(ratio) || 1)))
 
 export const countOf = ({ count }: GoodsLine): number => toNumber(count)
@@ -80,13 +80,16 @@ export const toldAmount = (line: GoodsLine, cost: Cost = PAID): number => rounde
 export const smallUnits = (count: unknown, ratio: unknown): string =>
   $calculate.cheng(count, toNumber(ratio) || 1).toFixed(4)
 
-/** Whether that many are more than a stock in small units, where that is known. None are never too many: books can be below 0. */
-export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): boolean =>
-  toNumber(count) > 0 && !isMissing(stock) && toNumber(smallUnits(count, ratio)) > toNumber(stock)
-
 /** The quantity that so many small units are; without a ratio it is that already. */
 export const fromSmallUnits = (small: unknown, ratio: unknown): string =>
   String(fixed($calculate.chu(small, toNumber(ratio) || 1), 4))
+
+/**
+ * Whether that many are more than a stock in small units, as that is shown, where it is known. None are never too many: books
+ * can be below 0.
+ */
+export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): boolean =>
+  toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(fromSmallUnits(stock, ratio))
 
 /**
  * The small units of a confirmed line. Those given stay if they make its quantity: 10 pieces of a dozen are 0.8333 of

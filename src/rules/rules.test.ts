@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
-import { agreePrice, costOf, lineAmount, sum } from './amounts'
+import { agreePrice, costOf, exceedsStock, lineAmount, stockInUnits, sum } from './amounts'
 import { bestMatch } from './best-match'
 import { locationClash, withoutPlace } from './locations'
 import { mergeLines, sameStock } from './merging'
@@ -75,6 +75,16 @@ test.each([
   [{ count: 240, price: 7.71 }, 1850.4],
 ])('of 480 that came for 3700.00 %o cost %s', (line, amount) => {
   expect(costOf(line, { count: 480, price: 7.7083, amount: 3700 })).toBeCloseTo(amount, 3)
+})
+
+test.each([
+  [12.345, undefined, '12.345'],
+  // 0.8227 boxes of 15 kg are 12.3405 kg
+  [12.34, 15, '0.8227'],
+  [24, 12, '2.00'],
+])('who takes all of a stock of %s types what he reads', (stock, ratio, count) => {
+  expect(stockInUnits(stock, ratio)).toBe(count)
+  expect([count, Number(count) + 0.0001].map(taken => exceedsStock(taken, ratio, stock))).toEqual([false, true])
 })
 
 test('merged lines: the first takes the sums, keeps its place, and the screen its lines', () => {

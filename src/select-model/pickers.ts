@@ -1,6 +1,6 @@
 import { byContent, byStatus, type Parameters } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { money, wholePrice } from '@/common/number-format'
+import { whole, wholePrice } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { hasText } from '@/rules/best-match'
 import { definePicker, inState, named } from './picker'
@@ -259,7 +259,7 @@ export const SelectBatch = definePicker(
       notes: [
         `单据编号：${row.voucherNo ?? ''}`,
         `供应商：${row.supplierName ?? ''}`,
-        `剩余库存：${money(row.count)}　价格：${wholePrice(row.price, 'COST_PRICE')}`,
+        `剩余库存：${whole(row.count)}　价格：${wholePrice(row.price, 'COST_PRICE')}`,
         `生产日期：${row.productTime || '--'}`,
         `保质期：${row.qualityPeriod ?? ''}天`,
       ],
@@ -283,7 +283,7 @@ export const SelectStockLocation = definePicker(
     refuses: refusesDisabled(errorState),
     text: (row: LocationRow, index) => ({
       head: numbered(index, row.no, row.name),
-      notes: [`数量：${money(row.count)}`],
+      notes: [`数量：${whole(row.count)}`],
       marked: Boolean(goodsId) && sameId(row.goodsId, goodsId),
     }),
   }),

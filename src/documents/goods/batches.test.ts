@@ -66,6 +66,13 @@ test('the batches are those of the side that the goods leave, and stand under it
   expect([line.batchNo, batches.refuse(line), batches.refuseSave(line)]).toEqual([undefined, '多了', '商品[饼干],多了'])
 })
 
+test('who takes all that a batch holds types what he reads', () => {
+  const batches = new Batches(holder('BO'), { limit: { popup: '多了', save: '' } })
+  const line = { batchNo: 'PC7', batchStockCount: 12.345 }
+  const count = batches.choices(line, () => {})[0]?.text
+  expect([count, batches.refuse({ ...line, count })]).toEqual(['12.345', undefined])
+})
+
 test('goods that come in again name their batch; its stock is no limit', () => {
   const batches = new Batches(holder('BO'))
   const line = { batchNo: 'PC7', batchStockCount: 1, count: 5 }

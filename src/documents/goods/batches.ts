@@ -1,5 +1,5 @@
 import { reading } from '@/common/http'
-import { money, type Numeric, toNumber } from '@/common/number-format'
+import { type Numeric, toNumber, whole } from '@/common/number-format'
 import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
 import { amountOf, hasQuantity, ifKnown, isMissing } from '@/rules/amounts'
@@ -175,7 +175,7 @@ export class Batches {
   notes(line: GoodsLine): Note[] {
     return [
       { label: '批次', text: String(this.of(line, 'batchNo') || '--') },
-      { label: '库存', text: ifKnown(this.of(line, 'batchStockCount'), money) },
+      { label: '库存', text: ifKnown(this.of(line, 'batchStockCount'), whole) },
     ]
   }
 
@@ -206,7 +206,7 @@ export class Batches {
   choices(line: GoodsLine, priced: () => void): PopupChoice[] {
     if (!this.has(line)) return []
     return [
-      { label: '批次库存', text: ifKnown(this.of(line, 'batchStockCount'), money) },
+      { label: '批次库存', text: ifKnown(this.of(line, 'batchStockCount'), whole) },
       {
         label: '批次号',
         text: String(this.of(line, 'batchNo') ?? ''),

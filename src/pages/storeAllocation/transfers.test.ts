@@ -213,7 +213,7 @@ test('goods leave the sending store: its batches, its locations, its stock', asy
     { ...box, outStockCount: undefined },
   ]
   expect(tones.map(line => page.lineTone(line))).toEqual(['differs', '', ''])
-  expect(page.lineIds(tones[0]!)[0]).toBe('库存1.96')
+  expect(page.lineIds(tones[0]!)[0]).toBe('库存1.9583')
   page.editGood(1, { ...box, count: 0 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('商品[晨露夹心威化],调拨数量不能小于0')

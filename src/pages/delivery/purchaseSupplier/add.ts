@@ -1,4 +1,4 @@
-import { money, toNumber } from '@/common/number-format'
+import { toNumber, whole } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import {
   attachments,
@@ -159,7 +159,7 @@ class SupplierOrderLine extends PurchaseLine<SupplierOrder> {
     const { stockCount, ratio } = this.goodMsg
     return [
       { label: '库存数量', text: stockInUnits(stockCount, ratio) },
-      { label: '库存数量(小单位)', text: ifKnown(stockCount, money) },
+      { label: '库存数量(小单位)', text: ifKnown(stockCount, whole) },
     ]
   }
 

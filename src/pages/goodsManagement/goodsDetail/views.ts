@@ -1,5 +1,5 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { amountFormat, HIDDEN, toNumber, wholePrice } from '@/common/number-format'
+import { amountFormat, HIDDEN, toNumber, whole, wholePrice } from '@/common/number-format'
 import { hidesPrice, type PriceKind } from '@/common/session'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import { deliveryModes } from '@/rules/delivery-mode'
@@ -40,7 +40,8 @@ export const nameOf = (value: unknown) => (value as Enumerated | undefined)?.tex
 
 const text = (label: string, field: string): Fact => ({ label, text: row => row[field] })
 const wide = (label: string, field: string): Fact => ({ ...text(label, field), wide: true })
-const amount = (label: string, field: string, kind: PriceKind | null = null): Fact => ({
+const count = (label: string, field: string): Fact => ({ label, text: row => whole(row[field]) })
+const amount = (label: string, field: string, kind: PriceKind): Fact => ({
   label,
   text: row => amountFormat(row[field], kind),
 })
@@ -130,7 +131,7 @@ const purchases: readonly Section[] = Object.entries({
   title,
   facts: [
     price('采购进价', `${which}PurchaseCostPrice`, 'PURCHASE_PRICE'),
-    amount('采购数量', `${which}PurchaseCount`),
+    count('采购数量', `${which}PurchaseCount`),
     {
       label: '采购日期',
       wide: true,
@@ -174,7 +175,7 @@ export const views: readonly View[] = [
     path: 'goods/goods/getGoodsStockInfo',
     filters: ['orgId', 'warehouseId'],
     part: 'warehouseName',
-    leads: amount('库存数量', 'count'),
+    leads: count('库存数量', 'count'),
     sections: [
       {
         facts: [
@@ -188,7 +189,7 @@ export const views: readonly View[] = [
       {
         title: '库存信息',
         facts: [
-          amount('库存数量', 'count'),
+          count('库存数量', 'count'),
           // delivery prices start from the average cost, which would betray them
           {
             label: '成本均价',
@@ -196,8 +197,8 @@ export const views: readonly View[] = [
           },
           amount('库存金额', 'amount', 'COST_PRICE'),
           amount('库存金额（未税）', 'noTaxAmount', 'COST_PRICE'),
-          amount('订货未审核数量', 'dhCount'),
-          amount('退货未审核数量', 'thCount'),
+          count('订货未审核数量', 'dhCount'),
+          count('退货未审核数量', 'thCount'),
         ],
       },
     ],

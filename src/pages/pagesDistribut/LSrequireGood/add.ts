@@ -1,4 +1,4 @@
-import { money, toNumber } from '@/common/number-format'
+import { toNumber, whole } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { oneOf } from '@/documents/editor/header-rows'
 import { quantity } from '@/documents/goods/line-popup'
@@ -39,7 +39,7 @@ export default class Requisition extends RequestEdit {
 
 class RequisitionLine extends RequestLine {
   override fields() {
-    const known = (count: unknown) => ifKnown(count, money)
+    const known = (count: unknown) => ifKnown(count, whole)
     return [...super.fields().slice(0, 1), quantity('要货上限', 'centreCount', { typed: false, show: known })]
   }
 }

@@ -1,4 +1,4 @@
-import { money } from '@/common/number-format'
+import { whole } from '@/common/number-format'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { amountTotal, type ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
@@ -33,7 +33,7 @@ const kind = {
   card: StockCard,
   counter: null,
   totals: [
-    { label: '库存数量', key: 'count', show: count => money(count) },
+    { label: '库存数量', key: 'count', show: count => whole(count) },
     amountTotal('库存金额(含税)'),
     amountTotal('库存金额(不含税)', 'noTaxAmount'),
   ],
