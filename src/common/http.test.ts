@@ -12,6 +12,7 @@ import {
   isRefused,
   RequestLost,
   read,
+  reading,
   settled,
   tellFailure,
 } from './http'
@@ -143,6 +144,45 @@ describe('what comes back', () => {
     expect(outcome).not.toHaveBeenCalled()
     await vi.advanceTimersByTimeAsync(1)
     expect(outcome).toHaveBeenCalledWith(undefined)
+  })
+})
+
+describe('a wait that was given up', () => {
+  const lost = () => Promise.reject(new TypeError('Failed to fetch'))
+  /** Gives up a wait that asks for one thing after the other, and then has the first answer come. */
+  async function givenUp(first: () => Promise<Response>): Promise<void> {
+    let answered = () => {}
+    server.mockReturnValueOnce(new Promise(resolve => (answered = () => resolve(first()))))
+    const waited = reading('加载中', async () => (await read('x')) && read('y'))
+    overlay.masks[0]!.cancel!()
+    expect([await waited, overlay.masks]).toEqual([undefined, []])
+    toast('保存成功')
+    answered()
+    await new Promise(resolve => setTimeout(resolve))
+  }
+
+  test.each([
+    ['is lost', lost],
+    ['comes from a gateway', async () => new Response('<html>504</html>')],
+    ['is a refusal', async () => new Response('{"status":5000,"message":"库存不足"}')],
+    ['is there after all', async () => new Response('{"status":2000,"content":{}}')],
+  ])('asks and says nothing more when its answer %s', async (_, first) => {
+    server.mockClear()
+    await givenUp(first)
+    expect([overlay.toast, server.mock.calls.length]).toEqual(['保存成功', 1])
+  })
+
+  test('leaves the failures of others to be told, and the end of the session', async () => {
+    let lose = () => {}
+    server.mockReturnValueOnce(new Promise(resolve => (lose = () => resolve(lost()))))
+    const before = settled($http.get('z'))
+    await givenUp(lost)
+    lose()
+    await before
+    expect(overlay.toast).toBe('请求失败')
+    storage.set('token', 'T1')
+    await givenUp(async () => new Response('{"status":4010}'))
+    expect(overlay.toast).toBe('登录已失效，请重新登录')
   })
 })
 

@@ -1,6 +1,6 @@
 import { inTime } from '@/platform/in-time'
 import { currentScreen, relaunch } from '@/platform/navigation'
-import { hush, masked, showMask, toast, toastFailure } from '@/platform/overlay'
+import { currentWait, hush, masked, showMask, toast, toastFailure } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import { clearSession, giveUpSession, isReplaced } from './session'
 import { settings } from './settings'
@@ -92,6 +92,7 @@ export const HttpClient = {
 
   async send<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     if (!checkSession()) throw new RequestLost()
+    const wait = currentWait()
     const session = sessionHeaders()
     const headers = { ...session, ...init.headers }
     // While a question waits, perhaps for a lost answer, the browser's cache holds the same one back for 20 seconds. That one
@@ -101,14 +102,17 @@ export const HttpClient = {
     const sent: RequestInit = { ...init, headers, cache: isAgain ? 'no-store' : 'default' }
     const text = await inTime(async signal => (await fetch(address, { ...sent, signal })).text())
       .catch(() => {
-        toastFailure('请求失败')
+        if (!wait?.isGivenUp) toastFailure('请求失败')
         throw new RequestLost()
       })
       .finally(() => isAgain || asked.delete(address))
     const envelope = parseJson<ResponseEnvelope<T>>(text)
-    if (!isEnvelope(envelope)) return { message: '请求失败' }
-    if (Number(envelope.status) === 4010) endSession(session['X-Access-Token'] ?? '')
-    return envelope
+    if (isEnvelope(envelope)) {
+      if (Number(envelope.status) === 4010) endSession(session['X-Access-Token'] ?? '')
+      return envelope
+    }
+    if (wait?.isGivenUp) throw new RequestLost()
+    return { message: '请求失败' }
   },
 
   get<T = unknown>(path: string, data: Parameters = {}) {
@@ -140,7 +144,7 @@ export const HttpClient = {
 
 export const $http = HttpClient
 
-/** No reply came: no connection, or none in time. The user has been told. */
+/** No reply came: no connection, or none in time. The user has been told, unless he has given the wait up. */
 export class RequestLost extends Error {}
 
 /** The answer of a request, or nothing when its reply was lost. */
@@ -234,9 +238,11 @@ export function reading<T>(text: string, request: () => Promise<T>): Promise<T |
   })
 }
 
-/** What the server holds at a path; nothing once the user has been told why. */
+/** What the server holds at a path; nothing once the user has been told why. What a wait asks for ends with it. */
 export async function read<T>(path: string, query?: Parameters, judged = byStatus, none?: T): Promise<T | undefined> {
+  const wait = currentWait()
   const reply = await settled(judged($http.get<T>(path, query)))
+  if (wait?.isGivenUp) throw new RequestLost()
   const content = contentOf(reply, none)
   if (!content) tellFailure(reply, '查询失败')
   return content

@@ -1,10 +1,10 @@
 import { dialogs } from './dialogs'
 import { back, currentScreen, screens } from './navigation'
-import { overlay, SHOWN_AFTER } from './overlay'
+import { currentWait, overlay, SHOWN_AFTER } from './overlay'
 
 /** The phone's back key: a wait is given up if it can be, then the topmost dialog takes it, then the screen's own back entry. */
 export function pressBack(): void {
-  const mask = overlay.masks[overlay.masks.length - 1]
+  const mask = currentWait()
   if (mask) {
     mask.cancel?.()
     // who hasn't seen yet that he waits has meant what he saw

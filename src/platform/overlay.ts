@@ -5,6 +5,8 @@ interface Mask {
   /** Gives the wait up; what changes something can't be given up. */
   readonly cancel?: () => void
   readonly since: number
+  /** The user has given it up, and does other things by now. */
+  isGivenUp?: boolean
 }
 
 /** A wait that is over sooner isn't shown. */
@@ -77,13 +79,20 @@ export function saidNow(unsaid = ''): () => void {
 }
 
 /** Blocks the screen until the returned function is called. Masks are counted: the last one to end frees the screen. */
-export function showMask(text = '加载中', cancel?: () => void): () => void {
-  const mask = { text, cancel, since: performance.now() }
+export function showMask(text = '加载中', giveUp?: () => void): () => void {
+  const cancel = () => {
+    mask.isGivenUp = true
+    giveUp?.()
+  }
+  const mask: Mask = { text, cancel: giveUp && cancel, since: performance.now() }
   overlay.masks = [...overlay.masks, mask]
   return () => {
     overlay.masks = overlay.masks.filter(other => other !== mask)
   }
 }
+
+/** The wait that holds the screen: what is asked for meanwhile is asked for it. */
+export const currentWait = (): Mask | undefined => overlay.masks[overlay.masks.length - 1]
 
 export async function masked<T>(text: string, work: () => Promise<T>): Promise<T> {
   const end = showMask(text)
