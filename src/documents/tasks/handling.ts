@@ -1,4 +1,4 @@
-import { $http, isDone, type ResponseEnvelope, sending, settled, tellUndone } from '@/common/http'
+import { $http, isDone, type ResponseEnvelope, reading, sending, tellUndone } from '@/common/http'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
@@ -43,7 +43,8 @@ export async function readAgain(page: Pick<Worked, 'init'>, reply: ResponseEnvel
 /** How far the work on a task has come: "NO", "PICKING", "FINISH". Who only views the task moves nothing. */
 export class Handling implements StateButton {
   readonly offers = true
-  private moving = false
+  /** A step is being taken. */
+  moving = false
 
   constructor(
     private readonly task: Worked,
@@ -82,15 +83,21 @@ export class Handling implements StateButton {
     this.task.stepped?.()
   }
 
-  /** Begins the work on a task that was opened for it and that nobody has begun. */
+  /**
+   * Begins the work on a task that was opened for it and that nobody has begun. Until the server has heard of it no goods can be
+   * entered: the user sees that he waits. Who gives that up can read them, and work as soon as the answer has come.
+   */
   async begin(): Promise<void> {
     if (this.state !== 'NO' || this.task.show || this.moving) return
     this.moving = true
     try {
-      const reply = await settled(this.post(this.work.steps[0]))
-      if (isDone(reply)) this.moved('PICKING')
+      const reply = await reading('加载中', async () => {
+        const answer = await this.post(this.work.steps[0])
+        if (isDone(answer) && this.state === 'NO') this.moved('PICKING')
+        return answer
+      })
       // without a link the goods stay to be read
-      else if (reply && !this.task.left) await readAgain(this.task, reply)
+      if (reply && !isDone(reply) && !this.task.left) await readAgain(this.task, reply)
     } finally {
       this.moving = false
     }

@@ -400,6 +400,21 @@ test('calling the work done saves first, and does nothing when that fails', asyn
   expect([page.find(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
 })
 
+test('while the work begins, a scanned code waits for that; who gives the wait up reads, and works once it has begun', async () => {
+  await desk.order('on', { path: 'startHandle', delay: 300, times: 2 })
+  const page = await begun({ handleState: 'NO' })
+  expect([page.find(page.tableData[0]!.no!), dialogs.length]).toEqual([true, 0])
+  await shown(ControlGood)
+  expect(page.handling.label).toBe('正在采购')
+  dialogs[0]!.end()
+
+  const impatient = await begun({ handleState: 'NO' })
+  overlay.masks[0]!.cancel!()
+  await vi.waitFor(() => expect([overlay.masks, impatient.handling.moving]).toEqual([[], false]))
+  expect([impatient.find(impatient.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '未采购', 0])
+  await vi.waitFor(() => expect(impatient.handling.open).toBe(true))
+})
+
 test('a task whose beginning found no link is called done as it lies, or shown as a colleague has left it', async () => {
   await desk.order('on', { path: 'startHandle', refuse: true, times: 2 })
   const pages = [await begun({ handleState: 'NO' }), await begun({ handleState: 'NO' })] as const

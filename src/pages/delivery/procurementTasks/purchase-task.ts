@@ -149,8 +149,10 @@ export class PurchaseTask extends DocumentTask {
   /** A code that names one of the goods opens it; any other text is searched for. */
   find(code: string): boolean {
     const line = this.show ? undefined : this.tableData.find(line => isNamed(line, code))
-    // before the work has begun, or after its end, a scan is told how it stands
-    if (line) void (this.handling.open ? this.scanGoods(code) : this.operate(line))
+    const { open, moving } = this.handling
+    // what is scanned while the work begins waits for that; before it, or after its end, a scan is told how it stands
+    if (line && moving) void this.scanned.add(code)
+    else if (line) void (open ? this.scanGoods(code) : this.operate(line))
     return line !== undefined
   }
 

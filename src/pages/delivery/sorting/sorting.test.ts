@@ -137,6 +137,14 @@ test('whoever opens a task for it begins it; who only views it begins, moves and
   expect(await sent('startPicking')).toHaveLength(1)
 })
 
+test('goods that are scanned while the work begins are opened once it has', async () => {
+  await desk.order('on', { path: 'startPicking', delay: 300 })
+  const page = await openTask({ handleState: 'NO' })
+  expect([page.find('100001'), page.opened, overlay.masks.length]).toEqual([true, undefined, 1])
+  await vi.waitUntil(() => page.opened)
+  expect(page.handling.open).toBe(true)
+})
+
 test('each pick is stored at once, and the rows tell it when their lines are left', async () => {
   const page = await openTask()
   const list = await openRow(page, 1)
