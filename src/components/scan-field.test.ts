@@ -2,12 +2,14 @@
 import { afterEach, expect, test } from 'vitest'
 import { type App, createApp, h, nextTick, ref } from 'vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
+import { touched } from '@/platform/scans'
 import { NEXT_KEY } from '@/platform/stray-scans'
 import ScanField from './ScanField.vue'
 
 let app: App
 afterEach(async () => {
   app.unmount()
+  touched()
   // what comes sooner belongs to the last test's text
   await new Promise(resolve => setTimeout(resolve, NEXT_KEY))
 })

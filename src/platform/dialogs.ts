@@ -2,6 +2,22 @@ import { type Component, type InjectionKey, inject, markRaw, shallowReactive, sh
 import { currentScreen } from './navigation'
 import QuestionDialog from './QuestionDialog.vue'
 
+/** What takes the device's own keys. */
+export interface Keypad {
+  /** False for an Enter that it has no use for. */
+  press(key: string): void | false
+  /** Gives what brings its figures back to this moment. */
+  remember(): () => void
+}
+
+/** A popup with figures. */
+export interface FigureKeypad extends Keypad {
+  /** Whether a figure takes the keys. */
+  readonly hasFocus: boolean
+  /** What was typed is whole: the next key begins anew. */
+  rest(): void
+}
+
 /**
  * Dialogs, sheets, popups and pickers stand on one stack, the topmost takes the back key. A dialog is a component that
  * ends by emitting `success` with its answer, or `close` without one.
@@ -14,8 +30,7 @@ export interface Dialog {
   readonly props: Record<string, unknown>
   /** What the back key does instead of closing it. */
   onBack?: () => void
-  /** Takes the device's own keys, too. `remember` gives what brings its figures back to this moment. */
-  keypad?: { press(key: string): void; remember(): () => void }
+  keypad?: FigureKeypad
   end(answer?: unknown): void
 }
 

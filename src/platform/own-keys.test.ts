@@ -1,8 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Dialog, dialogs } from './dialogs'
-import { showMask } from './overlay'
-import { keysKnown, staysBeneath, textCame } from './own-keys'
+import { isTyping, keysKnown, textCame } from './own-keys'
 import { watchStrayScans } from './stray-scans'
 
 let now = 5000
@@ -14,6 +13,7 @@ let stored: string[]
 const popup = {
   component: {},
   keypad: {
+    hasFocus: true,
     press(key: string) {
       if (key === 'enter') stored.push(figure)
       figure = key === 'enter' ? '' : key === 'delete' ? figure.slice(0, -1) : figure + key
@@ -46,7 +46,15 @@ beforeEach(() => {
   figure = ''
   field.value = ''
   dialogs.splice(0, dialogs.length, popup)
+  touch()
 })
+
+/** The user looks at what stands open. */
+const touch = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+/** What the field does when something opens or closes above it. */
+function changed(): void {
+  if (!isTyping()) field.value = ''
+}
 
 const at = (event: Event) => Object.defineProperty(event, 'timeStamp', { value: now })
 
@@ -92,7 +100,9 @@ test.each<[string, string, { stored?: string[]; codes?: string[]; figure?: strin
 ])('over an open popup %s', (_, typing, result) => {
   type(typing)
   expect({ stored, codes, figure }).toEqual({ stored: [], codes: [], figure: '', ...result })
-  expect(staysBeneath(field.value)).toBe('')
+  now += 5000
+  changed()
+  expect(field.value).toBe('')
 })
 
 test.each(['6901100000003', '69011000', '6901', 'A1-22'])(
@@ -106,6 +116,7 @@ test.each(['6901100000003', '69011000', '6901', 'A1-22'])(
         ] as const) {
           dialogs.splice(0, 1, above)
           figure = ''
+          touch()
           type('400:12')
           now += 400
           const pause = (place: number) => (place === hangs ? 290 : pace)
@@ -128,15 +139,17 @@ test('the line feed of a scan confirms nothing in the popup that the scan has op
 })
 
 test.each([
-  [popup, []],
-  [question, []],
-  [question, [popup]],
-])('a code whose first keys came over what has closed since is whole, and out of what has opened', (above, next) => {
+  [[popup], []],
+  [[question], []],
+  [[question], [popup]],
+  [[], [popup]],
+])('a code is whole, and out of what lies above, where something opens or closes while it comes in', (above, next) => {
   for (let place = 1; place < 13; place++) {
-    dialogs.splice(0, dialogs.length, above)
+    dialogs.splice(0, dialogs.length, ...above)
+    touch()
     type(`400:6 10:${'6901100000003'.slice(1, place)}`)
-    dialogs.splice(0, 1, ...next)
-    field.value = staysBeneath(field.value)
+    dialogs.splice(0, dialogs.length, ...next)
+    changed()
     type(`10:${'6901100000003'.slice(place)}⏎`)
     expect([place, codes.pop(), figure]).toEqual([place, '6901100000003', ''])
   }
@@ -154,7 +167,9 @@ test('a tap that confirms a figure waits for the rest of a code, and no longer t
   await known
   expect(figure).toBe('3')
 
-  type('60:100000003⏎ 400:4')
+  type('60:100000003⏎')
+  touch()
+  type('400:4')
   isKnown = false
   const finished = know()
   await pause()
@@ -162,59 +177,6 @@ test('a tap that confirms a figure waits for the rest of a code, and no longer t
   now += 100
   await finished
   expect(figure).toBe('34')
-})
-
-test('what was typed while a popup was on its way is meant for it, unless it is old or a scan', () => {
-  const open = (after: number) => {
-    now += after
-    dialogs.push(popup)
-    field.value = staysBeneath(field.value)
-  }
-  dialogs.pop()
-  type('100:12')
-  open(150)
-  type('100:5⏎')
-  expect([stored, field.value]).toEqual([['125'], ''])
-
-  dialogs.pop()
-  type('400:7')
-  open(3000)
-  expect([figure, field.value]).toEqual(['', ''])
-
-  // what is left of it after a key was taken back counts, too
-  dialogs.pop()
-  type('400:15←')
-  field.value = '1'
-  open(150)
-  expect(figure).toBe('1')
-  figure = ''
-
-  // nor does one become a code that was confirmed before its popup came; where none comes, it is one
-  for (const [beneath, taken] of [
-    ['true', []],
-    [undefined, ['5']],
-  ] as const) {
-    dialogs.pop()
-    if (!beneath) delete field.dataset.beneath
-    const ended = showMask('')
-    type('400:5⏎')
-    ended()
-    field.dataset.beneath = 'true'
-    open(10)
-    expect([codes, field.value, figure]).toEqual([taken, '', ''])
-  }
-  codes = []
-
-  for (const [head, rest] of [
-    ['69011', '00⏎'],
-    ['69', '01100⏎'],
-  ]) {
-    dialogs.pop()
-    type(`10:${head}`)
-    open(10)
-    type(`10:${rest}`)
-  }
-  expect([codes, figure]).toEqual([['6901100', '6901100'], ''])
 })
 
 test('what comes through an input method, without keys, is told apart as well', () => {
@@ -235,7 +197,7 @@ test('what comes through an input method, without keys, is told apart as well', 
   // a whole code right after a figure was confirmed
   press('⏎', 400)
   dialogs.pop()
-  field.value = staysBeneath(field.value)
+  changed()
   come('6901100000003', 200)
   expect(field.value).toBe('6901100000003')
   // the head of a code that was there before the popup
@@ -243,10 +205,11 @@ test('what comes through an input method, without keys, is told apart as well', 
   field.value = ''
   for (const text of '690') come(text, 20)
   dialogs.push(popup)
-  field.value = staysBeneath(field.value)
+  changed()
   for (const text of '1100000003') come(text, 20)
   expect([figure, field.value]).toEqual(['', '6901100000003'])
   // a word that was composed stands in the field by then
+  touch()
   field.value = '12'
   come('12', 5000, 'compositionend')
   expect([figure, field.value]).toEqual(['12', ''])

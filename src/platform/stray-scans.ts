@@ -12,8 +12,11 @@ export const takesText = (element: EventTarget | null): boolean =>
   element instanceof Element &&
   element.matches('textarea, input:not([type=checkbox]):not([type=radio]):not([readonly])')
 
-/** Whoever has a use for keys of his own, such as a popup with a keypad, says here whether he takes one. */
-export const claims = { key: (_event: KeyboardEvent): boolean => false }
+/**
+ * Whoever has a use for keys of his own, such as a popup with a keypad, says here whether he takes one. He hears of each touch,
+ * too: the user looks at the screen then.
+ */
+export const claims = { key: (_event: KeyboardEvent): boolean => false, touch: () => {} }
 
 /** Whether a password can be entered: what was typed beside its field may be one. */
 const asksPassword = () =>
@@ -43,6 +46,7 @@ export function watchStrayScans(): void {
     code = ''
   }
   addEventListener('keydown', typed, true)
+  addEventListener('pointerdown', () => claims.touch(), true)
   keepNumbers()
   endSearches()
   replaceSearched()

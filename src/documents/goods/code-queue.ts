@@ -1,18 +1,21 @@
-import { watch } from 'vue'
+import { markRaw, watch } from 'vue'
 import { currentSession } from '@/common/session'
 import { isOverlaid } from '@/platform/dialogs'
 import { overlay, toastFailure } from '@/platform/overlay'
-
-/** How long a message with codes stands, in milliseconds: there may be several to read. */
-const STANDS = 3000
+import { keysKnown, typeOn } from '@/platform/own-keys'
+import { CODES_STAND, follow, justRead, keypadAbove, Scan } from '@/platform/scans'
 
 /**
  * Scanned codes, taken one after the other. Those that come while a popup is open, something is sent or another code is
- * looked up wait for their turn.
+ * looked up wait for their turn, each with what was typed after it.
  */
 export class CodeQueue {
-  private codes: string[] = []
+  private scans: Scan[] = []
+  /** The one that is looked up, or whose popup is open. */
+  private current: Scan | undefined
   private running = false
+  /** A dialog that asks for a location is offered each code first. */
+  asksPlace: (() => void) | undefined
 
   constructor(
     /** Takes a code; false when codes can't be taken any more. */
@@ -44,57 +47,125 @@ export class CodeQueue {
     }
   }
 
-  async add(code: string): Promise<void> {
-    this.codes.push(code.trim())
+  async add(text: string): Promise<void> {
+    const code = text.trim()
+    // what holds the queue may be reactive, and would hand out another object than the one that is followed
+    const scan = markRaw(follow(justRead(code) ?? new Scan(code)))
+    scan.state = 'waits'
+    scan.heard = () => void keysKnown().then(() => this.tell())
+    this.scans.push(scan)
     this.tell()
+    this.asksPlace?.()
     if (this.running) return
     this.running = true
     const session = currentSession()
     try {
-      while (this.codes.length > 0) {
+      while (this.scans.length > 0) {
         await this.free()
-        const next = this.codes.shift() ?? ''
+        const next = this.scans.shift()
+        // it has turned out to name a location
+        if (!next) return
         // what it brought before is over
-        this.missed = this.missed.filter(({ code }) => code !== next)
+        this.missed = this.missed.filter(({ code }) => code !== next.code)
+        this.current = next
         this.tell()
-        const isTaken = await this.take(next)
+        const isTaken = await this.bring(next)
         const hasEnded = currentSession() !== session
-        if (isTaken && !hasEnded) continue
+        if (isTaken && !hasEnded) {
+          typeOn(next.end())
+          continue
+        }
         // until the next task, nothing but the end of the session is said
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
         const why = hasEnded ? overlay.toast && `${overlay.toast}；` : this.why()
-        toastFailure(`${why}未录入${[next, ...this.codes].join('、')}`, STANDS)
+        const left = [next, ...this.scans]
+        toastFailure(`${why}未录入${left.map(({ name }) => name).join('、')}`, CODES_STAND)
+        for (const scan of left) scan.letGo()
         return
       }
     } finally {
       this.running = false
-      this.codes = []
+      this.scans = []
+      this.current = undefined
       this.tell()
     }
   }
 
+  /** Takes a code, and gives its popup what was typed for that. */
+  private async bring(scan: Scan): Promise<boolean> {
+    const stop = watch(keypadAbove, () => this.open(scan), { flush: 'post' })
+    try {
+      return await this.take(scan.code)
+    } finally {
+      stop()
+    }
+  }
+  private async open(scan: Scan): Promise<void> {
+    // the first keys of the next code are no figure
+    await keysKnown()
+    const popup = keypadAbove()
+    if (!popup || scan.state !== 'waits') return
+    scan.open(popup)
+    this.tell()
+  }
+
+  // ---- locations, which are scanned between the goods ----
+
+  /** Those that no location bears, and that nobody has typed a figure for: labels of other places, or goods. */
+  private get strange(): readonly Scan[] {
+    return this.scans.filter(({ isGoods, hasKeys }) => isGoods && !hasKeys)
+  }
+  /**
+   * The code that may name a location of the open goods: the one that was scanned right after them, or after a touch, where the user
+   * looks at what is asked for. One with a figure names goods.
+   */
+  nextPlace(): Scan | undefined {
+    const { strange } = this
+    const others = this.scans.filter(scan => !strange.includes(scan))
+    return [others[0], others.find(({ isRecent }) => isRecent)].find(scan => scan && !scan.hasKeys)
+  }
+  /** A location was meant: the code waits no more, nor does what was read before it in its place. */
+  tookPlace(scan: Scan): void {
+    const { strange } = this
+    this.scans = this.scans.filter(other => other !== scan && !strange.includes(other))
+    if (strange.length > 0) toastFailure(`未录入${strange.map(({ code }) => code).join('、')}`, CODES_STAND)
+    typeOn(scan.end())
+    this.tell()
+  }
+
+  // ---- what the user reads ----
+
   /** The codes that have just brought nothing, why, and when. */
-  private missed: readonly { why: string; code: string; at: number }[] = []
+  private missed: readonly { why: string; code: string; name: string; at: number }[] = []
   /**
    * Says that a code has brought nothing. The next one that has waited may follow in the same blink: a code is named again with
    * it until it has stood there long enough to be read.
    */
-  miss(why: string, code: string): void {
+  miss(why: string, code: string, figure?: string): void {
+    const { current } = this
+    if (current && figure === undefined) {
+      current.refuse = figure => this.miss(why, code, figure)
+      current.state = 'missed'
+    }
+    const name = `${code} ${figure ?? current?.whole ?? ''}`.trim()
     const now = performance.now()
-    const unread = this.missed.filter(one => now - one.at < STANDS)
-    this.missed = [...unread, { why, code, at: now }]
-    const codesOf = (reason: string) => this.missed.filter(one => one.why === reason).map(one => one.code)
+    const unread = this.missed.filter(one => now - one.at < CODES_STAND && one.code !== code)
+    this.missed = [...unread, { why, code, name, at: now }]
+    const namesOf = (reason: string) => this.missed.filter(one => one.why === reason).map(one => one.name)
     const reasons = new Set(this.missed.map(one => one.why))
-    toastFailure([...reasons].map(reason => `${reason}：${codesOf(reason).join('、')}`).join('；'), STANDS)
+    toastFailure([...reasons].map(reason => `${reason}：${namesOf(reason).join('、')}`).join('；'), CODES_STAND)
   }
 
   private notice: { text: string } | undefined
   /** Who doesn't know that a code waits scans it again, or types what is for it into the open popup. */
   private tell(): void {
+    const { current } = this
     // the last one first: by that he knows that it was taken
-    const codes = this.codes.filter(Boolean).reverse()
+    const waiting = [...(current?.name !== current?.code ? [current!] : []), ...this.scans]
+      .filter(({ name }) => name)
+      .reverse()
     const others = overlay.waiting.filter(notice => notice !== this.notice)
-    this.notice = { text: `待录入：${codes.join('、')}` }
-    overlay.waiting = codes.length > 0 ? [this.notice, ...others] : others
+    this.notice = { text: `待录入：${waiting.map(({ name }) => name).join('、')}` }
+    overlay.waiting = waiting.length > 0 ? [this.notice, ...others] : others
   }
 }

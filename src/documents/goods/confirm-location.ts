@@ -2,21 +2,23 @@ import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { locationClash, locationField } from '@/rules/locations'
+import type { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
 /**
  * Asks where a line's goods lie in each of its sides, if there are any; nothing when the user has given up. One location
- * serves one goods only, among `lines`.
+ * serves one goods only, among `lines`. `scanned` holds the codes that wait.
  */
 export async function confirmLocation(
   lines: readonly GoodsLine[],
   line: GoodsLine,
   sides: readonly LocationSide[],
+  scanned: CodeQueue,
 ): Promise<GoodsLine | undefined> {
   if (sides.length === 0) return line
   let placed: GoodsLine | undefined = line
   for (;;) {
-    placed = await open(WarehouseLocation, { line: placed, sides })
+    placed = await open(WarehouseLocation, { line: placed, sides, scanned })
     if (!placed) return undefined
     const taken = sides
       .map(({ title, saveTitle = title }) => ({

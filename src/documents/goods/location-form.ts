@@ -53,9 +53,9 @@ export class LocationForm extends Behaviour {
 
   /**
    * Finds the location that bears a code. The server searches for all that contain it, in whatever order: its pages are read
-   * until one holds it, or none brings anything new.
+   * until one holds it, or none brings anything new. False when no location bears the code, nothing when that couldn't be learned.
    */
-  async lookUp(entry: LocationEntry, code: string): Promise<boolean> {
+  async lookUp(entry: LocationEntry, code: string): Promise<boolean | undefined> {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
     const { warehouseId } = entry.side
     const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId: this.line.goodsId }
@@ -72,14 +72,14 @@ export class LocationForm extends Behaviour {
       if (rows.every(({ id }) => seen.has(id))) {
         if (isDone(reply)) toastFailure(`未查询到库位：${code}`)
         else tellFailure(reply, '查询失败')
-        return false
+        return isDone(reply) ? false : undefined
       }
       for (const { id } of rows) seen.add(id)
     }
   }
 
   /** A text that was typed names a location only once it has been looked up. */
-  async settle(entry: LocationEntry): Promise<boolean> {
+  async settle(entry: LocationEntry): Promise<boolean | undefined> {
     return named(entry) || this.lookUp(entry, entry.text.trim())
   }
 

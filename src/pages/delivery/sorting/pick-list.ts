@@ -224,7 +224,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     }
     // what the server holds by now isn't sent a second time
     if (again && isPicked(line, picked)) return true
-    const placed = await confirmLocation(this.lines, picked, this.sides)
+    const placed = await confirmLocation(this.lines, picked, this.sides, this.scanned)
     if (!placed) return false
     const { locationId, locationName, locationNo } = placed
     this.place = { locationId, locationName, locationNo }

@@ -1,0 +1,234 @@
+// @vitest-environment happy-dom
+import fc from 'fast-check'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type App, createApp, h } from 'vue'
+import ScanField from '@/components/ScanField.vue'
+import { type Dialog, dialogs } from '@/platform/dialogs'
+import { masked, overlay } from '@/platform/overlay'
+import { watchStrayScans } from '@/platform/stray-scans'
+import { CodeQueue } from './code-queue'
+
+watchStrayScans()
+
+let app: App
+/** Each figure that was stored, behind the code of its goods. */
+let stored: string[]
+/** Codes whose popup refuses its figure until somebody has touched the screen. */
+let refused: Set<string>
+let delay: number
+let said: string[]
+
+class Popup {
+  figure = ''
+  replaces = true
+  readonly hasFocus = true
+  constructor(private readonly done: (figure: string) => boolean) {}
+  press(key: string) {
+    if (key === 'enter') this.replaces = !this.done(this.figure)
+    else if (key === 'delete') this.figure = this.figure.slice(0, -1)
+    else this.figure = (this.replaces ? '' : this.figure) + key
+    if (key !== 'enter') this.replaces = false
+  }
+  rest() {
+    this.replaces = true
+  }
+  remember() {
+    const { figure, replaces } = this
+    return () => void Object.assign(this, { figure, replaces })
+  }
+}
+
+const open = (code: string) =>
+  new Promise<void>(resolve => {
+    const keypad = new Popup(figure => {
+      if (refused.has(code)) return false
+      stored.push(`${code} ${figure}`)
+      dialogs.splice(0, 1)
+      resolve()
+      return true
+    })
+    dialogs.push({ component: {}, keypad } as unknown as Dialog)
+  })
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  dialogs.splice(0)
+  Object.assign(overlay, { masks: [], waiting: [] })
+  stored = []
+  said = []
+  refused = new Set()
+  delay = 0
+  const queue = new CodeQueue(async code => {
+    await masked('', () => new Promise(resolve => setTimeout(resolve, delay)))
+    if (!/^69\d{4}/.test(code)) queue.miss('未查询到商品', code)
+    else await open(code)
+    return true
+  })
+  app = createApp(() => h(ScanField, { label: '', listens: true, beneath: true, onConfirm: code => queue.add(code) }))
+  app.mount(document.body.appendChild(document.createElement('div')))
+})
+afterEach(() => {
+  app.unmount()
+  touch()
+  vi.useRealTimers()
+})
+
+const touch = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+
+async function press(key: string, pause: number): Promise<void> {
+  await vi.advanceTimersByTimeAsync(pause)
+  const field = document.querySelector('textarea')!
+  const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
+  Object.defineProperty(event, 'timeStamp', { value: performance.now() })
+  if (field.dispatchEvent(event) && key.length === 1) {
+    const selected = field.selectionStart === 0 && field.selectionEnd === field.value.length
+    field.value = (selected ? '' : field.value) + key
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+  if (said[said.length - 1] !== overlay.toast) said.push(overlay.toast)
+}
+
+/**
+ * What somebody does who doesn't look: "690001 12⏎" scans a code and types a figure for it. Words in capitals are something else:
+ * TOUCH, MEND what refuses, which is a touch, too, or WAIT for two seconds.
+ */
+async function work(day: string): Promise<void> {
+  for (const word of day.split(' ')) {
+    if (word === 'MEND') refused.clear()
+    if (word === 'TOUCH' || word === 'MEND') touch()
+    else if (word === 'WAIT') await vi.advanceTimersByTimeAsync(2000)
+    else if (/^\d{6}$/.test(word)) {
+      for (const [at, key] of [...word, 'Enter'].entries()) await press(key, at ? 8 : 400)
+    } else for (const [at, key] of [...word].entries()) await press(key === '⏎' ? 'Enter' : key, at ? 120 : 400)
+  }
+  await vi.advanceTimersByTimeAsync(300)
+}
+
+const shown = () => (dialogs[0]?.keypad as Popup | undefined)?.figure
+
+test.each([0, 300, 2500])('each code takes along what is typed after it, where an answer takes %i ms', async slow => {
+  delay = slow
+  const day = Array.from({ length: 10 }, (_, at) => `6900${10 + at} ${at + 1}⏎`)
+  await work(day.join(' '))
+  await vi.advanceTimersByTimeAsync(delay * 10)
+  expect(stored).toEqual(day.map(one => one.slice(0, -1)))
+})
+
+interface State {
+  stored?: string[]
+  /** The figure in the open popup. */
+  shown?: string
+  waiting?: string
+}
+interface Slip {
+  what: string
+  day: string
+  comes: State
+  said?: string
+  next?: string
+  ends?: State
+  /** He looks at the screen: he does nothing before it shows what he has scanned. */
+  looks?: true
+}
+const slips: Slip[] = [
+  {
+    what: 'an Enter is forgotten',
+    day: '690001 12 690002 24⏎ 690003 36⏎',
+    comes: { shown: '12', waiting: '待录入：690003 36、690002 24' },
+    next: '⏎ WAIT',
+    ends: { stored: ['690001 12', '690002 24', '690003 36'] },
+  },
+  {
+    what: 'a popup refuses: who has mended that looks, and confirms the rest himself',
+    day: '690009 12⏎ 690002 24⏎',
+    comes: { shown: '12', waiting: '待录入：690002 24' },
+    next: 'MEND ⏎ WAIT',
+    ends: { stored: ['690009 12'], shown: '24' },
+  },
+  {
+    what: 'a code is unknown',
+    day: '900001 100⏎ 690002 24⏎',
+    comes: { stored: ['690002 24'] },
+    said: '未查询到商品：900001 100',
+  },
+  {
+    what: 'a code is unknown, and the Enter behind its figure forgotten',
+    day: '900001 100 690002 24⏎',
+    comes: { stored: ['690002 24'] },
+  },
+  { what: 'the trigger is pulled twice', day: '690001 690001 12⏎', comes: { stored: ['690001 12'] } },
+  {
+    what: 'a second pallet of the same goods comes',
+    day: '690001 12⏎ 690001 5⏎',
+    comes: { stored: ['690001 12', '690001 5'] },
+  },
+  {
+    what: 'the next goods are scanned over the open ones, which get their figure after a tap',
+    day: '690001 690002 5⏎ TOUCH 5⏎',
+    comes: { stored: ['690001 5'], shown: '5' },
+    next: '7⏎',
+    ends: { stored: ['690001 5', '690002 7'] },
+    looks: true,
+  },
+  {
+    what: 'a figure is confirmed once the next goods were scanned',
+    day: '690001 3 690002 ⏎',
+    comes: { stored: ['690001 3'] },
+    looks: true,
+  },
+  {
+    what: 'a number is typed by hand for an unknown code: another Enter looks it up',
+    day: '900001 690002⏎',
+    comes: {},
+    said: '未查询到商品：900001 690002',
+    next: '⏎ 7⏎',
+    ends: { stored: ['690002 7'] },
+    looks: true,
+  },
+  {
+    what: 'a barcode is typed by hand for an unknown code',
+    day: '900001 69000000 03⏎ 7⏎',
+    comes: { stored: ['6900000003 7'] },
+    looks: true,
+  },
+]
+const timed = slips.flatMap(slip => (slip.looks ? [0] : [0, 1500]).map(slow => ({ ...slip, slow })))
+test.each(timed)('$what, at $slow ms', async ({ slow, day, comes, said: told, next, ends }) => {
+  delay = slow
+  refused.add('690009')
+  const expectState = async (state: State) => {
+    await vi.advanceTimersByTimeAsync(2 * delay)
+    const now = { stored, shown: shown() ?? '', waiting: overlay.waiting.map(({ text }) => text).join() }
+    expect(now).toEqual({ stored: [], shown: '', waiting: '', ...state })
+  }
+  await work(day)
+  await expectState(comes)
+  if (told) expect(said).toContain(told)
+  if (next) await work(next)
+  if (ends) await expectState(ends)
+})
+
+test('whatever slips, no goods get the figure of others, and none is lost', async () => {
+  const goods = fc.record({
+    known: fc.boolean(),
+    figure: fc.integer({ min: 1, max: 9999 }),
+    enters: fc.boolean(),
+    opens: fc.boolean(),
+  })
+  const days = fc.record({ day: fc.array(goods, { minLength: 1, maxLength: 8 }), slow: fc.constantFrom(0, 300, 2500) })
+  await fc.assert(
+    fc.asyncProperty(days, async ({ day, slow }) => {
+      delay = slow
+      stored = []
+      const codes = day.map(({ known }, at) => `${known ? 69 : 90}000${at}`)
+      refused = new Set(codes.filter((_, at) => !day[at]!.opens))
+      await work(day.map(({ figure, enters }, at) => `${codes[at]} ${figure}${enters ? '⏎' : ''}`).join(' '))
+      refused.clear()
+      // every forgotten Enter is made up for
+      for (let i = 0; i < 2 * day.length + 2; i++) await work('WAIT ⏎ WAIT')
+      expect(stored).toEqual(day.flatMap(({ known, figure }, at) => (known ? `${codes[at]} ${figure}` : [])))
+      touch()
+    }),
+    { numRuns: 60 },
+  )
+})
