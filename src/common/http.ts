@@ -242,7 +242,7 @@ export function reading<T>(text: string, request: () => Promise<T>): Promise<T |
 export async function read<T>(path: string, query?: Parameters, judged = byStatus, none?: T): Promise<T | undefined> {
   const wait = currentWait()
   const reply = await settled(judged($http.get<T>(path, query)))
-  if (wait?.isGivenUp) throw new RequestLost()
+  if (wait?.isGivenUp) return undefined
   const content = contentOf(reply, none)
   if (!content) tellFailure(reply, '查询失败')
   return content
