@@ -42,7 +42,7 @@ export function hasCome(lines: readonly GoodsLine[], whose: string): boolean {
  * The header row of the documents that a new one is made from. `take` reads what they bring: header, lines and the
  * documents' names change together once everything has arrived, and nothing changes when something hasn't. Lines with a
  * quantity make way after a question, unless `take` says itself what is asked. Who looks at them again and chooses the same
- * ones changes nothing; who chooses none any more, where he may, keeps the lines.
+ * ones changes nothing; who chooses none any more, where he may, is asked, and keeps the lines.
  */
 export function sources({
   label,
@@ -75,7 +75,12 @@ export function sources({
     },
     async pick(page) {
       const picked = await choose(page)
-      if (picked?.length === 0) return chosen(page.form).length > 0 ? { header: page.withoutSources() } : undefined
+      if (picked?.length === 0) {
+        const before = chosen(page.form).map(({ no }) => no)
+        // they may only be missing from the list, for others have used them up: the same goods would go twice
+        const ask = `将取消关联${label}【${before.join('、')}】，商品明细会保留，是否继续?`
+        return before.length > 0 ? { ask, header: page.withoutSources() } : undefined
+      }
       const [first, ...others] = picked ?? []
       const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => idKey(id)).sort()
       const same = first && String(ids([first, ...others])) === String(ids(chosen(page.form)))

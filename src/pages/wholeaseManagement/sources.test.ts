@@ -105,8 +105,11 @@ test('another customer takes the orders only after a question that names him', a
   expect([page.form.customerId, page.tableData[0]?.price]).toEqual(['5004', 4])
 })
 
-test('an order form that somebody else has used up changes nothing, and can be left out', async () => {
+test('an order form that somebody else has used up changes nothing, and is left out after a question', async () => {
   const page = await open('salesOrder')
+  // who had chosen none has nothing to lose
+  await (await choose(page, '订货单', SelectDocuments, [])).picked
+  expect(page.unsaved).toBe(false)
   await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 5000, message: '批发订单已使用' } })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([overlay.toast, page.form.customerId, page.tableData]).toEqual(['批发订单已使用', undefined, []])
@@ -119,8 +122,16 @@ test('an order form that somebody else has used up changes nothing, and can be l
   expect([overlay.toast, page.form.customerId, page.tableData]).toEqual(['稍后再试', undefined, []])
   await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 200 }, merge: true })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
-  await (await choose(page, '订货单', SelectDocuments, [])).picked
-  expect([page.form.purchaseVoucherIds, page.tableData.length]).toEqual([[], 2])
+  for (const [sure, left] of [
+    [false, 2],
+    [true, 0],
+  ] as const) {
+    const { picked } = await choose(page, '订货单', SelectDocuments, [])
+    const numbers = orders.map(({ no }) => no).join('、')
+    expect(await say(sure)).toBe(`将取消关联订货单【${numbers}】，商品明细会保留，是否继续?`)
+    await picked
+    expect([page.form.purchaseVoucherIds?.length, page.tableData.length]).toEqual([left, 2])
+  }
   // another place has another number
   const { picked } = await choose(page, '出货仓库', SelectWarehouse, { id: '1112', no: '0001-2', name: '货架仓' })
   await say(true)
