@@ -3,6 +3,7 @@ import { sameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { type Enumerated, type GoodsLine, keyOf } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
+import { sameFigure } from '@/rules/amounts'
 
 /** The fields of a goods that hold the prices which a plan can name; the first that is filled counts. */
 const prices: Record<string, readonly string[]> = {
@@ -169,6 +170,9 @@ export function lookedUp(goods: GoodsLine): Partial<GoodsLine> {
   const price = held(goods, ['price', 'salePrice'])
   return { referPrice: price, price, discount: 100 }
 }
+
+/** Whether a line gives away what others pay for: it is free, however many there are, and whoever gets them. */
+export const isGiven = ({ price, referPrice }: GoodsLine): boolean => sameFigure(price, 0) && toNumber(referPrice) !== 0
 
 /** Of a price, how many hundredths another one is. */
 export const discountOf = (price: unknown, referPrice: unknown): number =>

@@ -212,6 +212,19 @@ test('what was sold may come back into another warehouse, at the prices of its s
   expect(page.tableData).toEqual([])
 })
 
+test.each(['orderForm', 'salesOrder'])('%s: what is given away stays free for every customer', async folder => {
+  const page = await open(folder)
+  const free = { ...sold, price: '0.0000', amount: 0, discount: 0, count: 10, wholesalePrice1: 6, salePrice: 9 }
+  await page.apply({ header: { ...header, customerId: '5002' }, lines: [free] })
+  // one price for all, a ladder, prices by brand, no plan
+  for (const id of ['5001', '5004', '5007', '5008']) {
+    await (await choose(page, '大客户', SelectClientele, { id, no: id, name: '另一客户' })).picked
+    expect(page.tableData).toMatchObject([{ price: '0.0000', discount: 0, amount: 0 }])
+    await enterLine(page, page.tableData[0]!, { count: '500' }, { count: '10' })
+    expect(page.tableData.map(({ price, amount }) => [Number(price), Number(amount)])).toEqual([[0, 0]])
+  }
+})
+
 test.each([
   ['salesOrder', '111'],
   ['salesReturnOrder', '100'],
@@ -247,13 +260,15 @@ test('an order form asks the catalogue for the customer’s price, and prices it
   await page.saveOrder('NOAUDIT')
   const { voucher, details } = (await saves())[0]
   expect([voucher.type, details[0].goodsName]).toEqual(['REFUND', goods.name])
-  // where a plan names no price, a line keeps its own, be it free
-  await page.apply({ lines: [...page.tableData, { ...page.tableData[0], salePrice: 9, price: 0, amount: 0 }] })
+  // where a plan names no price, a line keeps its own
   await (await choose(page, '大客户', SelectClientele, { id: '5008', no: 'K0008', name: '没有方案' })).picked
-  expect(page.tableData).toMatchObject([
-    { price: 8.27, amount: 99.24 },
-    { price: 0, amount: 0 },
-  ])
+  expect(page.tableData).toMatchObject([{ price: 8.27, amount: 99.24 }])
+  // nobody has given away what only lacks its price
+  await page.apply({ lines: page.tableData.map(line => ({ ...line, price: null, amount: null }) as never) })
+  const { picked } = await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })
+  await say(true)
+  await picked
+  expect(page.tableData).toMatchObject([{ price: 8.27, amount: 99.24 }])
 
   // opened again it keeps its prices, and follows the ladder from then on
   const again = await open('orderForm', page.selectId)

@@ -4,7 +4,7 @@ import { valueKey } from '@/common/values'
 import { amount, type LineField, type PopupField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { sameFigure } from '@/rules/amounts'
-import { discountOf } from './plan-prices'
+import { discountOf, isGiven } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
 const percent = (label: string, key: LineField, kind?: PopupField['kind']): PopupField => ({
@@ -110,10 +110,9 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     const step = page.priceForCount(line)
     if (!step.referPrice) return
     const stays = toNumber(item.count) > 0 && page.isHis(item) && valueKey(step) === valueKey(page.priceForCount(item))
-    // goods that cost nothing, though others pay for them, were given away: they are free, however many
-    const isGiven = toNumber(line.price) === 0 && toNumber(line.referPrice) !== 0
+    const isFree = isGiven(line)
     for (const figure of Object.keys(step) as LineField[]) {
-      if (figure in said || (isGiven && figure === 'price')) continue
+      if (figure in said || (isFree && figure === 'price')) continue
       Object.assign(line, { [figure]: (stays ? item[figure] : undefined) ?? step[figure] })
     }
     if ('discount' in said) this.takeOff()

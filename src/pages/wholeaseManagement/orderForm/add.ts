@@ -5,7 +5,7 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { date, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { costOf } from '@/rules/amounts'
-import { type CustomerPlan, discountOf, forOrders, type PlanReply, planPrices } from '../plan-prices'
+import { type CustomerPlan, discountOf, forOrders, isGiven, type PlanReply, planPrices } from '../plan-prices'
 import { ASK_ORGANISATION, customer, plan, WholesaleEdit } from '../wholesale-edit'
 import { WholesaleLine } from '../wholesale-line'
 
@@ -70,10 +70,10 @@ export default class WholesaleOrder extends WholesaleEdit {
   override linesFor(plan: CustomerPlan): readonly GoodsLine[] {
     return this.tableData.map(line => {
       const planned = planPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined)
-      const { price, referPrice } = planned
-      if (toNumber(referPrice) === 0) return line
-      const priced = { ...line, ...planned }
-      return { ...priced, discount: discountOf(price, referPrice), amount: rounded(costOf(priced, line), 2) }
+      if (toNumber(planned.referPrice) === 0) return line
+      const { price } = isGiven(line) ? line : planned
+      const priced = { ...line, ...planned, price }
+      return { ...priced, discount: discountOf(price, planned.referPrice), amount: rounded(costOf(priced, line), 2) }
     })
   }
 
