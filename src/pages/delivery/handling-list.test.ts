@@ -24,7 +24,7 @@ test.each([
     const row: DocumentRow = { id: '1', no: 'YH1', state, deliveryState: { key: 'NO' }, ...more }
     return list.buttons(row).map(({ text }) => text)
   }
-  expect(offered({ summaryVoucherId: '0', hasPickVoucher: false })).toEqual(['查看', '处理'])
+  expect(offered({ summaryVoucherId: '0', hasPickVoucher: '0' })).toEqual(['查看', '处理'])
   expect(offered({ deliveryState: { key: 'EXPIRE' } })).toEqual(['查看', '处理'])
   for (const taken of [
     { deliveryState: { key: 'DELIVERY' } },

@@ -52,7 +52,8 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
       {
         text: '处理',
         code: 'handle',
-        shown: row => isApproved(row) && !isAnswered(row) && !isId(row.summaryVoucherId) && !(taken && row[taken]),
+        shown: row =>
+          isApproved(row) && !isAnswered(row) && !isId(row.summaryVoucherId) && !(taken && isId(row[taken])),
         run: (page, row) => page.openBeside(answer, '', { data: JSON.stringify(row) }),
       },
     ],

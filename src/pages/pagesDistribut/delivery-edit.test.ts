@@ -115,6 +115,38 @@ test.each([
   },
 )
 
+const resumed = async (row: object) => {
+  const [page, { form, tableData }] = [await openEditor('pagesDistribut/distributionOrders'), await ordered(row)]
+  await page.init()
+  page.takeUp(form, tableData, false)
+  return page
+}
+const handed = async (row: object) => {
+  const page = await openEditor('pagesDistribut/distributionOrders', { data: JSON.stringify(row) })
+  await page.init()
+  return page
+}
+test.each([
+  ['is chosen', ordered, {}, { hasPickVoucher: true }, '已安排分拣'],
+  ['is chosen as one of several summed up', ordered, { summaryVoucherId: 9 }, { hasPickVoucher: 1 }, '已安排分拣'],
+  ['is handed over', handed, {}, { summaryVoucherId: '9', hasPickVoucher: null }, '已汇总'],
+  ['lies in unsaved work', resumed, { hasPickVoucher: true }, { hasPickVoucher: true }, '已安排分拣'],
+  ['is chosen from the sorters', ordered, { hasPickVoucher: true }, { hasPickVoucher: true }, ''],
+  ['nobody has', handed, {}, { summaryVoucherId: '0', hasPickVoucher: 0 }, ''],
+])('who delivers a request that %s is asked if others have it since then', async (_, open, before, now, fate) => {
+  const row = await request()
+  const page = await open({ ...row, ...before })
+  await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3101' } })
+  await desk.order('on', { path: `${row.id}/update`, merge: true, reply: { content: { voucher: now } }, times: 2 })
+  if (fate) {
+    const question = `要货单【${row.no}】${fate}，是否以未保存的内容继续?`
+    expect(await Promise.all([say(false), page.saveOrder('NOAUDIT')])).toEqual([question, undefined])
+    expect([page.selectId, page.unsaved]).toEqual(['', true])
+  }
+  await Promise.all([fate && say(true), page.saveOrder('NOAUDIT')])
+  expect(overlay.toast).toBe('保存成功')
+})
+
 test('a first save waits until its requests could be asked after; who may not read them, or whose are gone, can save', async () => {
   const row = await request()
   const save = async (reply: object) => {

@@ -1,5 +1,5 @@
 import { bySuccess, ifAllowed, type Parameters, read, reading } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { idKey, isId, sameId } from '@/common/ids'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
 import type { DocumentRow, GoodsLine, LineOperation, Place, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
@@ -26,7 +26,7 @@ import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { withBothStocks } from '@/documents/goods/warehouses'
 import { askToGoOn } from '@/forms/edit'
-import { field, isAnswered, madeBy } from '@/lists/card-rows'
+import { type CardRow, field, isAnswered, madeBy } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
 import { stockInUnits, toldAmount } from '@/rules/amounts'
@@ -42,12 +42,20 @@ interface Requests {
   voucherType: string
   /** "要货" or "退货" */
   word: string
+  /** What its card says besides, where it is chosen. */
+  rows?: readonly CardRow[]
   /** What a request's warehouse brings into the header beside its names. */
   place?: (request: DocumentRow) => Promise<Place | undefined>
   /** What a request that another list has handed over brings besides: the server's own, saved as it is. */
   brings?: readonly (keyof VoucherHeader)[]
   /** A line as it comes from the requests; `handed` when they were handed over by another list. */
   line: (line: GoodsLine, handed: boolean) => Partial<GoodsLine>
+}
+
+/** Who else sees by now that a request's goods go: the sorters, or whoever deals with several requests at once. */
+function takenBy({ hasPickVoucher, summaryVoucherId }: Partial<DocumentRow>): string {
+  if (isId(hasPickVoucher)) return '已安排分拣'
+  return isId(summaryVoucherId) ? '已汇总' : ''
 }
 
 /** The editor of goods that go between a centre and a store because the store has asked for it. */
@@ -115,7 +123,9 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return this.form.applyVouchers && toNumber(line.count) === 0 ? 'missing' : ''
   }
 
-  /** Goods would go twice: a colleague may have answered a request meanwhile, or a first save has arrived unheard. */
+  /** What `takenBy` said of the requests when the user chose them here: he isn't asked about what he has seen. */
+  readonly seen = new Map<string, string>()
+  /** Goods would go twice: others may have taken up a request meanwhile, or a first save has arrived unheard. */
   protected override async mayGoAgain() {
     if (this.selectId) return super.mayGoAgain()
     const { label, voucherType } = this.requests
@@ -125,9 +135,13 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
       read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { id, voucherType }, ifAllowed, {})
     const found = await reading('加载中', () => Promise.all(requests.map(load)))
     if (this.left || !found || found.includes(undefined)) return false
-    const answered = requests.filter((_, at) => isAnswered(found[at]?.voucher ?? {}))
-    if (answered.length === 0) return super.mayGoAgain()
-    return askToGoOn(`${label}【${answered.map(({ no }) => no).join('、')}】已有${this.title}`)
+    const gone = requests.flatMap(({ id, no }, at) => {
+      const request = found[at]?.voucher ?? {}
+      const taken = takenBy(request)
+      const fate = isAnswered(request) ? `已有${this.title}` : taken !== this.seen.get(idKey(id)) && taken
+      return fate ? [`【${no}】${fate}`] : []
+    })
+    return gone.length > 0 ? askToGoOn(label + gone.join('、')) : super.mayGoAgain()
   }
 
   protected override refuseSave(line: GoodsLine) {
@@ -188,11 +202,15 @@ export const requestRow = (requests: Requests): HeaderRow =>
     field: 'applyVouchers',
     must: true,
     chosen: ({ applyVouchers }) => sourcesIn(applyVouchers),
-    choose: ({ form }) => pickRequests(form, requests),
+    async choose(page) {
+      const picked = await pickRequests(page.form, requests)
+      if (page instanceof DeliveryEdit) for (const row of picked ?? []) page.seen.set(idKey(row.id), takenBy(row))
+      return picked
+    },
     take: (chosen, page) => takeRequests(page, chosen, requests),
   })
 
-function pickRequests(form: VoucherHeader, { voucherType, word }: Requests) {
+function pickRequests(form: VoucherHeader, { voucherType, word, rows = [] }: Requests) {
   const {
     centreId = '',
     centreName = '',
@@ -219,6 +237,7 @@ function pickRequests(form: VoucherHeader, { voucherType, word }: Requests) {
       field(`${word}机构`, 'merchantName'),
       field(`${word}仓库`, 'warehouseName'),
       { label: '单据', text: (row, kind) => `${money(row.count)}（${amountFormat(row.amount, kind)}）` },
+      ...rows,
       madeBy,
     ],
     chosen: sourcesIn(form.applyVouchers).map(request => ({ ...parties, ...request })),

@@ -4,12 +4,14 @@ import { untilNumbered } from '@/documents/editor/header-rows'
 import { warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
 import { quantity } from '@/documents/goods/line-popup'
+import { picking } from '@/pages/delivery/picking-progress'
 import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
 
 const requests = {
   label: '要货单',
   voucherType: 'SL_REQUIRE_APPLY',
   word: '要货',
+  rows: [picking],
   brings: ['goodsManage', 'hasOpenLocation'] as const,
   line: ({ count }: GoodsLine) => ({ applyCount: count }),
 }
