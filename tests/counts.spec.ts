@@ -1,3 +1,5 @@
+import type { Page } from '@playwright/test'
+import { ean13 } from '../office/company/goods'
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
@@ -56,14 +58,17 @@ test('a code that comes while the last goods opens is taken whole, and the keys 
   await page.keyboard.press('Enter')
   const popup = document.sheet('设定盘点数量')
   await expect(popup).toContainText('100001')
-  await page.waitForTimeout(400)
+  // who taps a figure means these goods, and not the last ones that he has scanned
+  const figure = popup.getByRole('button', { name: /^盘点数量/ }).first()
+  await figure.click()
   // a code over the popup leaves its figure alone
   await page.keyboard.type('2', { delay: 120 })
   await page.waitForTimeout(400)
   await page.keyboard.type(BISCUIT)
   await page.keyboard.press('Enter')
   await page.waitForTimeout(400)
-  await page.keyboard.press('Backspace')
+  await expect(figure).toContainText('2')
+  await figure.click()
   await page.keyboard.type('12', { delay: 120 })
   await page.keyboard.press('Enter')
   await expect(popup).toContainText('100003')
@@ -73,6 +78,51 @@ test('a code that comes while the last goods opens is taken whole, and the keys 
   await expect(document.text(/^7\.000/)).toBeVisible()
   const requests = (await office('log')) as { path: string; query: { code?: string } }[]
   expect(requests.filter(({ path }) => path.endsWith('selectGoods')).map(({ query }) => query.code)).toContain(BISCUIT)
+})
+
+/** The barcode of the goods 100001 to 100009. There is no 100002 here. */
+const barcode = (goods: number) => ean13(`${690110000000 + goods - 1}`)
+
+/** Scans goods and types a figure for each, one after the other and without a look. */
+async function enterBlindly(page: Page, ...steps: [goods: number, figure: string][]): Promise<void> {
+  for (const [goods, figure] of steps) {
+    await page.keyboard.type(barcode(goods), { delay: 10 })
+    await page.keyboard.press('Enter')
+    await page.waitForTimeout(400)
+    for (const key of figure) await page.keyboard.press(key === '⏎' ? 'Enter' : key, { delay: 120 })
+    await page.waitForTimeout(400)
+  }
+}
+
+test('what is typed after a scan is for its goods, however late they come and whatever stands in front', async ({
+  page,
+  office,
+}) => {
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.create('快速盘点')
+  await document.pick('盘点机构', '选择组织机构', '人民路店')
+  await document.pick('盘点仓库', '选择仓库', '门店仓', true)
+  await document.pick('经手人', '选择经手人', '陈文静')
+  await document.button(/下一步/).click()
+  const counts = async () => (await page.locator('.figures .first').allInnerTexts()).map(Number.parseFloat)
+
+  await office('on', { path: 'selectGoods', delay: 2500, times: 5 })
+  // the trigger is pulled twice, and one code is unknown
+  await enterBlindly(page, [1, '11⏎'], [3, ''], [3, '12⏎'], [2, '100⏎'], [4, '1.5⏎'])
+  await expect.poll(() => page.locator('.waiting').innerText()).toContain(`待录入：${barcode(4)} 1.5`)
+  await enterBlindly(page, [5, '14⏎'])
+  await expect(document.text('共 4 条商品')).toBeVisible()
+  expect(await counts()).toEqual([11, 12, 1.5, 14])
+
+  await enterBlindly(page, [2, '5⏎'])
+  await expect(page.getByText(`未查询到商品：${barcode(2)} 5`)).toBeVisible()
+  // an Enter is forgotten: these goods stay open, and the rest waits
+  await enterBlindly(page, [7, '15'], [8, '16⏎'], [9, '17⏎'])
+  await expect(document.sheet('设定盘点数量')).toContainText('100007')
+  await page.keyboard.press('Enter')
+  await expect(document.text('共 7 条商品')).toBeVisible()
+  expect((await counts()).slice(4)).toEqual([15, 16, 17])
 })
 
 test('count for a plan: what was counted before comes along, what was not is left out of the approval', async ({

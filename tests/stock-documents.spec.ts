@@ -147,18 +147,28 @@ test('breakage: batches by free choice, each goods on its location; the prices a
   await document.pick('经手人', '选择经手人', '陈文静')
   await document.button(/下一步/).click()
 
-  for (const [code, count, location] of [
-    [BISCUIT, '3', 'A1'],
-    ['6901100000034', '0', 'A2'],
-  ] as const) {
-    await document.scan(code)
-    await document.type(count)
-    await document.batch('设定报损数量')
-    await document.enter()
-    await expect(document.sheet('选择库位').getByLabel('库位')).toBeFocused()
-    await page.keyboard.type(location)
+  const send = async (code: string) => {
+    await page.keyboard.type(code)
     await page.keyboard.press('Enter')
   }
+  const place = document.sheet('选择库位').getByLabel('库位')
+  await document.scan(BISCUIT)
+  await document.type('3')
+  await document.batch('设定报损数量')
+  await document.enter()
+  await expect(place).toBeFocused()
+  // who forgets the location and goes on finds the next goods waiting, with their own
+  await send('6901100000034')
+  await expect(page.getByText('待录入：6901100000034')).toBeVisible()
+  await page.keyboard.type('5', { delay: 400 })
+  await send('A2')
+  await place.click()
+  await send('A1')
+  await expect(document.sheet('设定报损数量')).toContainText('100004')
+  await document.type('0')
+  await document.batch('设定报损数量')
+  await document.enter()
+  await expect(document.text('库位：A2')).toBeVisible()
   await document.button('保存单据').click()
   await document.sheet('以下1个商品的报损数量为0').getByRole('button', { name: '确定' }).click()
   await document.confirm()

@@ -95,13 +95,16 @@ export class Scan implements Keypad {
     }
   }
 
-  /** Its popup has opened, and gets what has waited as if it was typed now. Who looks by now confirms it himself. */
+  /**
+   * Its popup has opened, and gets what has waited as if it was typed now. Who looks by now confirms it himself, or types another
+   * figure in its place.
+   */
   open(popup: FigureKeypad): void {
     this.state = 'open'
     this.isDeaf = !popup.hasFocus
     for (const key of this.figure) popup.press(key)
     if (this.enteredAt === touches) popup.press('enter')
-    else if (this.enteredAt !== undefined) popup.rest()
+    else if (latest !== this) popup.rest()
   }
 
   /** Its turn is over. Gives what is being typed, and is for nothing that there is: the scanner's field gets it. */
