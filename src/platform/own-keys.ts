@@ -163,12 +163,6 @@ export const isScanning = (at = performance.now()): boolean => run.isCode && at 
 /** Whether more may come of what has just been typed. */
 export const isTyping = (): boolean => isScanning() || (run.text !== '' && performance.now() - run.last < NEXT_KEY)
 
-/** Gives keys to the field that has the focus which have found nobody else. */
-export function typeOn(text: string): void {
-  const field = text && scannersField(document.activeElement)
-  if (field) put(field, text)
-}
-
 /**
  * Waits until the last keys are known to be a figure or a code: whoever confirms a figure by a tap may do so while the next
  * code comes in, whose first keys stand in the figure.

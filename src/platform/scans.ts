@@ -8,7 +8,7 @@ export const CODES_STAND = 3000
 export const keypadAbove = (): FigureKeypad | undefined =>
   overlay.masks.length === 0 ? dialogs[dialogs.length - 1]?.keypad : undefined
 
-/** The last code, until the user touches the screen: then he looks, and types for what he sees. */
+/** The last code. What is typed is for it until the user touches the screen: then he looks, and types for what he sees. */
 let latest: Scan | undefined
 let touches = 0
 
@@ -21,26 +21,25 @@ export class Scan implements Keypad {
    * - new: nobody has taken the code yet, or ever will.
    * - waits: its turn is still to come, or it is being looked up.
    * - open: its popup has opened.
-   * - missed: it has brought nothing.
+   * - over: it has brought nothing.
    */
-  state: 'new' | 'waits' | 'open' | 'missed' = 'new'
-  /** What was typed for it, and how often the screen had been touched when that was confirmed. */
+  state: 'new' | 'waits' | 'open' | 'over' = 'new'
+  /** What was typed after it, and no popup has taken. */
   figure = ''
-  private enteredAt: number | undefined
-  /** What came after that: a figure for goods that the scanner hasn't read, or a code that is typed by hand. */
-  private rest = ''
-  /** Its popup waits for a tap on one of its figures: what is typed stays to be read. */
-  private isDeaf = false
   /** Whether anything was typed after it. */
   hasKeys = false
-  /** It was looked up as a location in vain. */
+  /** No location bears it. */
   isGoods = false
+  /** How often the screen had been touched when it came, and when its figure was confirmed. */
   private readonly cameAt = touches
+  private enteredAt: number | undefined
+  /** Takes what is typed after the confirmed figure: it is for goods that the scanner hasn't read. */
+  private unread: Scan | undefined
 
   constructor(
     readonly code: string,
-    /** Whether a scanner has read it. Who types a code himself reads what comes of it, and may put it right. */
-    public isRead = false,
+    /** Whether it came from a scanner. Who types a code himself reads what comes of it, and may put it right. */
+    public isScanned = false,
   ) {}
 
   /** Hears of each key. */
@@ -48,15 +47,22 @@ export class Scan implements Keypad {
   /** Says that nothing comes of a figure. */
   refuse = (figure: string): void => toastFailure(`未录入${`${this.code} ${figure}`.trim()}`, CODES_STAND)
 
-  /** The code with its figure, as long as that waits. */
   get name(): string {
-    return this.state === 'open' && !this.isDeaf ? this.code : `${this.code} ${this.figure}`.trim()
+    return `${this.code} ${this.figure}`.trim()
   }
-  /** The figure, once nothing more can come of it. */
+  /** Whether what is typed now is for it. */
+  private get isLatest(): boolean {
+    return latest === this
+  }
+  /** Its figure, unless that is still being typed: it is named once that is done. */
   get whole(): string {
-    return this.enteredAt !== undefined || latest !== this ? this.figure : ''
+    return this.isLatest ? '' : this.figure
   }
-
+  /** Whether it takes keys though no popup does. */
+  get takesKeys(): boolean {
+    const isStored = this.state === 'open' && overlay.masks.length > 0
+    return this.state === 'waits' || isStored || (this.state === 'over' && this.figure !== '')
+  }
   /** Whether the screen hasn't been touched since it came. */
   get isRecent(): boolean {
     return this.cameAt === touches
@@ -64,32 +70,33 @@ export class Scan implements Keypad {
 
   press(key: string): void | false {
     const popup = keypadAbove()
-    const isTaken = this.state === 'open' && popup
-    const part = this.enteredAt === undefined || isTaken ? 'figure' : 'rest'
-    if (isTaken) popup.press(key)
-    // without a figure it is for what stands open
-    else if (key === 'enter' && !this[part]) return popup ? popup.press('enter') : false
-    else if (key === 'enter') this.enter(part)
-    if (key === 'delete') this[part] = this[part].slice(0, -1)
-    else if (key !== 'enter') this[part] += key
+    const isEnter = key === 'enter'
     this.hasKeys = true
-    this.heard()
-  }
-  private enter(part: 'figure' | 'rest'): void {
-    if (part === 'figure' && this.state === 'waits') {
-      this.enteredAt = touches
-      return
+    if (this.state === 'open' && popup) {
+      popup.press(key)
+      // without a focus it waits for a tap: until then the figure can be read where codes wait
+      if (popup.hasFocus || isEnter) return
     }
-    if (part === 'figure') this.refuse(this.figure)
-    else toastFailure(`未录入${this.rest}`, CODES_STAND)
-    this[part] = ''
+    // without a figure it is for what stands open
+    if (isEnter && !this.figure) return popup ? popup.press('enter') : false
+    if (key === 'delete') this.figure = this.figure.slice(0, -1)
+    else if (!isEnter) this.figure += key
+    else if (this.state === 'waits') {
+      this.enteredAt = touches
+      latest = this.unread = new Scan('')
+    } else {
+      this.refuse(this.figure)
+      this.figure = ''
+      if (this.state === 'over') this.letGo()
+    }
+    this.heard()
   }
 
   remember(): () => void {
-    const { figure, enteredAt, rest, hasKeys } = this
+    const { figure, hasKeys } = this
     const bringBack = this.state === 'open' ? keypadAbove()?.remember() : undefined
     return () => {
-      Object.assign(this, { figure, enteredAt, rest, hasKeys })
+      Object.assign(this, { figure, hasKeys })
       bringBack?.()
       this.heard()
     }
@@ -101,25 +108,28 @@ export class Scan implements Keypad {
    */
   open(popup: FigureKeypad): void {
     this.state = 'open'
-    this.isDeaf = !popup.hasFocus
     for (const key of this.figure) popup.press(key)
+    if (popup.hasFocus) this.figure = ''
     if (this.enteredAt === touches) popup.press('enter')
-    else if (latest !== this) popup.rest()
+    else if (!this.isLatest) popup.rest()
+    if (this.unread && latest === this.unread) latest = this
   }
 
-  /** Its turn is over. Gives what is being typed, and is for nothing that there is: the scanner's field gets it. */
-  end(): string {
-    const { state, figure, whole } = this
-    const isLatest = latest === this
-    if (figure && (state === 'waits' || (this.isDeaf && isLatest))) this.refuse(figure)
+  /** Its turn is over. */
+  end(): void {
+    const { state, figure, whole, isLatest } = this
+    // what a popup hasn't taken by now, be it that none came
+    const rest = state === 'open' ? isLatest && figure : state === 'waits' && whole
+    if (rest) this.refuse(rest)
+    if (rest || state === 'open') this.figure = ''
+    this.state = 'over'
     // what a scanner has read in vain may still get its figure
-    if (state !== 'missed' || !this.isRead || whole) this.letGo()
-    if (!isLatest) return ''
-    return state === 'missed' && !whole ? figure : this.rest
+    const isAwaited = state === 'over' && this.isScanned && !this.hasKeys
+    if (!isAwaited && !this.takesKeys) this.letGo()
   }
   /** What is typed from now on isn't for it. */
   letGo(): void {
-    if (latest === this) latest = undefined
+    if (latest === this || latest === this.unread) latest = undefined
   }
 }
 
@@ -133,15 +143,14 @@ export function touched(): void {
 /** Who gets a key that belongs to no code. Where there is nobody, the field that has the focus does. */
 export function taker(): Keypad | undefined {
   const popup = keypadAbove()
-  const isOnItsWay = latest?.state === 'waits' || (latest?.state === 'open' && overlay.masks.length > 0)
-  return latest && (popup || isOnItsWay) ? latest : popup
+  return latest && (popup || latest.takesKeys) ? latest : popup
 }
 
 /** A scanner has read a code; false when its trigger was pulled twice. */
 export function read(code: string): boolean {
   const isPending = latest?.state === 'waits' || latest?.state === 'open'
   const isAgain = isPending && latest?.code === code && !latest.hasKeys
-  if (isAgain) latest!.isRead = true
+  if (isAgain) latest!.isScanned = true
   else latest = new Scan(code, true)
   return !isAgain
 }
@@ -162,7 +171,7 @@ export function follow(scan: Scan): Scan {
  */
 export function isForMissed(text: string): boolean {
   const scan = latest
-  if (scan?.state !== 'missed' || !/^[\d.,]{1,7}$/.test(text)) return false
+  if (scan?.state !== 'over' || !/^[\d.,]{1,7}$/.test(text)) return false
   scan.letGo()
   scan.refuse(text)
   return true

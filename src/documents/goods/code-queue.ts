@@ -2,7 +2,7 @@ import { markRaw, watch } from 'vue'
 import { currentSession } from '@/common/session'
 import { isOverlaid } from '@/platform/dialogs'
 import { overlay, toastFailure } from '@/platform/overlay'
-import { keysKnown, typeOn } from '@/platform/own-keys'
+import { keysKnown } from '@/platform/own-keys'
 import { CODES_STAND, follow, justRead, keypadAbove, Scan } from '@/platform/scans'
 
 /**
@@ -72,7 +72,7 @@ export class CodeQueue {
         const isTaken = await this.bring(next)
         const hasEnded = currentSession() !== session
         if (isTaken && !hasEnded) {
-          typeOn(next.end())
+          next.end()
           continue
         }
         // until the next task, nothing but the end of the session is said
@@ -129,7 +129,7 @@ export class CodeQueue {
     const { strange } = this
     this.scans = this.scans.filter(other => other !== scan && !strange.includes(other))
     if (strange.length > 0) toastFailure(`未录入${strange.map(({ code }) => code).join('、')}`, CODES_STAND)
-    typeOn(scan.end())
+    scan.end()
     this.tell()
   }
 
@@ -145,7 +145,7 @@ export class CodeQueue {
     const { current } = this
     if (current && figure === undefined) {
       current.refuse = figure => this.miss(why, code, figure)
-      current.state = 'missed'
+      current.state = 'over'
     }
     const name = `${code} ${figure ?? current?.whole ?? ''}`.trim()
     const now = performance.now()
@@ -161,9 +161,7 @@ export class CodeQueue {
   private tell(): void {
     const { current } = this
     // the last one first: by that he knows that it was taken
-    const waiting = [...(current?.name !== current?.code ? [current!] : []), ...this.scans]
-      .filter(({ name }) => name)
-      .reverse()
+    const waiting = [...(current?.figure ? [current] : []), ...this.scans].filter(({ name }) => name).reverse()
     const others = overlay.waiting.filter(notice => notice !== this.notice)
     this.notice = { text: `待录入：${waiting.map(({ name }) => name).join('、')}` }
     overlay.waiting = waiting.length > 0 ? [this.notice, ...others] : others
