@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Dialog, dialogs } from './dialogs'
-import { isTyping, keysKnown, textCame } from './own-keys'
+import { showMask } from './overlay'
+import { keysKnown, staysBeneath, textCame } from './own-keys'
 import { watchStrayScans } from './stray-scans'
 
 let now = 5000
@@ -53,7 +54,7 @@ beforeEach(() => {
 const touch = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
 /** What the field does when something opens or closes above it. */
 function changed(): void {
-  if (!isTyping()) field.value = ''
+  field.value = staysBeneath(field.value)
 }
 
 const at = (event: Event) => Object.defineProperty(event, 'timeStamp', { value: now })
@@ -179,6 +180,59 @@ test('a tap that confirms a figure waits for the rest of a code, and no longer t
   expect(figure).toBe('34')
 })
 
+test('what was typed while a popup was on its way is meant for it, unless it is old or a scan', () => {
+  const open = (after: number) => {
+    now += after
+    dialogs.push(popup)
+    field.value = staysBeneath(field.value)
+  }
+  dialogs.pop()
+  type('100:12')
+  open(150)
+  type('100:5⏎')
+  expect([stored, field.value]).toEqual([['125'], ''])
+
+  dialogs.pop()
+  type('400:7')
+  open(3000)
+  expect([figure, field.value]).toEqual(['', ''])
+
+  // what is left of it after a key was taken back counts, too
+  dialogs.pop()
+  type('400:15←')
+  field.value = '1'
+  open(150)
+  expect(figure).toBe('1')
+  figure = ''
+
+  // nor does one become a code that was confirmed before its popup came; where none comes, it is one
+  for (const [beneath, taken] of [
+    ['true', []],
+    [undefined, ['5']],
+  ] as const) {
+    dialogs.pop()
+    if (!beneath) delete field.dataset.beneath
+    const ended = showMask('')
+    type('400:5⏎')
+    ended()
+    field.dataset.beneath = 'true'
+    open(10)
+    expect([codes, field.value, figure]).toEqual([taken, '', ''])
+  }
+  codes = []
+
+  for (const [head, rest] of [
+    ['69011', '00⏎'],
+    ['69', '01100⏎'],
+  ]) {
+    dialogs.pop()
+    type(`10:${head}`)
+    open(10)
+    type(`10:${rest}`)
+  }
+  expect([codes, figure]).toEqual([['6901100', '6901100'], ''])
+})
+
 test('what comes through an input method, without keys, is told apart as well', () => {
   const come = (data: string, pause = 400, name?: string) => {
     now += pause
@@ -200,6 +254,11 @@ test('what comes through an input method, without keys, is told apart as well', 
   changed()
   come('6901100000003', 200)
   expect(field.value).toBe('6901100000003')
+  // and one that comes with its line break
+  now += 5000
+  field.value = ''
+  come('6901100000003\r\n')
+  expect(field.value.trim()).toBe('6901100000003')
   // the head of a code that was there before the popup
   now += 5000
   field.value = ''

@@ -1,5 +1,6 @@
 import { isOverlaid } from './dialogs'
-import { isForMissed, keypadAbove, read, taker, touched } from './scans'
+import { overlay, toastFailure } from './overlay'
+import { CODES_STAND, isForMissed, keypadAbove, read, taker, touched } from './scans'
 import { claims, NEXT_KEY, SHORTEST_BARCODE, SHORTEST_CODE, takesText } from './stray-scans'
 
 /** A scanner's keys follow one another faster than anybody types. */
@@ -79,6 +80,12 @@ function put(field: HTMLTextAreaElement, text: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
+/** Writes as the browser would: what is selected goes. */
+function insert(field: HTMLTextAreaElement, text: string): void {
+  field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
 /** Takes an Enter, unless it ends a code. One right after another confirms nothing: it could be a popup that nobody has seen yet. */
 function enter(at: number, field?: HTMLTextAreaElement, repeats = false): boolean {
   const { text, last, bounces } = run
@@ -100,9 +107,15 @@ function enter(at: number, field?: HTMLTextAreaElement, repeats = false): boolea
   }
   if (isBounce || repeats) return true
   if (isTaken) return taker()?.press('enter') !== false || isBeneath(field)
-  if (!field || !isForMissed(plain(field.value))) return false
+  if (!field?.value) return false
   // it can still be read there; another Enter looks it up, and the next code takes its place
-  field.select()
+  if (isForMissed(plain(field.value))) field.select()
+  else {
+    // the popup of a tapped line may be on its way: nobody confirms a figure there unseen
+    if (overlay.masks.length === 0 || !field.matches('[data-beneath]')) return false
+    toastFailure(`未录入${field.value}`, CODES_STAND)
+    put(field, '')
+  }
   return true
 }
 
@@ -149,19 +162,32 @@ export function textCame(event: InputEvent | CompositionEvent): void {
   if (!field || !data || !event.cancelable || isKnown) return
   const isComposed = type === 'compositionend'
   const isTaken = isCovered(field)
-  if (isTaken) event.preventDefault()
+  // a code that comes with its line break has to stand in the field before that ends it
+  const isWritten = isTaken || (!isComposed && /[\r\n]/.test(data))
+  if (isWritten) event.preventDefault()
   if (isTaken && isComposed) put(field, '')
-  for (const part of data.match(/[\r\n]|[^\r\n]+/g) ?? []) {
+  for (const part of data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []) {
     if (/[\r\n]/.test(part) ? enter(at, field) : take(part, at, field)) event.preventDefault()
-    // the field has seen the end of a composed code already
-    else if (isTaken) put(field, isComposed ? '' : field.value + part)
+    else if (isWritten) {
+      // the field has seen the end of a composed code already
+      if (isComposed) put(field, '')
+      else insert(field, part)
+    }
   }
 }
 
 /** Whether a code is coming in. */
 export const isScanning = (at = performance.now()): boolean => run.isCode && at - run.last < HANGS
-/** Whether more may come of what has just been typed. */
-export const isTyping = (): boolean => isScanning() || (run.text !== '' && performance.now() - run.last < NEXT_KEY)
+
+/**
+ * What stays in a scanner's field when something opens over it: a code that is coming in. A figure that was just typed is for the
+ * popup that has been on its way. Anything older would stick to the next code.
+ */
+export function staysBeneath(text: string): string {
+  if (isScanning()) return text
+  if (performance.now() - run.last < HANGS) give(text)
+  return ''
+}
 
 /**
  * Waits until the last keys are known to be a figure or a code: whoever confirms a figure by a tap may do so while the next
