@@ -88,7 +88,7 @@ function insert(field: HTMLTextAreaElement, text: string): void {
 
 /** Takes an Enter, unless it ends a code. One right after another confirms nothing: it could be a popup that nobody has seen yet. */
 function enter(at: number, field?: HTMLTextAreaElement, repeats = false): boolean {
-  const { text, last, bounces } = run
+  const { text, last, bounces, fast } = run
   const isTaken = isCovered(field)
   const endsCode = isScanning(at)
   const isBounce = !text && at - last < bounces
@@ -101,7 +101,7 @@ function enter(at: number, field?: HTMLTextAreaElement, repeats = false): boolea
   // who scans over a popup has seen it, and may confirm at once what he typed there before
   else run = begin(at, endsCode && keypadAbove() ? CLOSE : NEXT_KEY)
   if (endsCode) {
-    if (read(text)) return false
+    if (read(text, 2 * fast >= text.length)) return false
     if (field) put(field, '')
     return true
   }

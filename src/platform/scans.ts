@@ -18,23 +18,21 @@ let touches = 0
  */
 export class Scan implements Keypad {
   /**
-   * - new: nobody has taken the code yet, or ever will.
+   * - read: it stands in a field, and nobody has taken it yet.
    * - waits: its turn is still to come, or it is being looked up.
    * - open: its popup has opened.
-   * - over: it has brought nothing.
+   * - over: it has brought nothing, or what it has brought is done.
    */
-  state: 'new' | 'waits' | 'open' | 'over' = 'new'
-  /** What was typed after it, and no popup has taken. */
-  figure = ''
-  /** Whether anything was typed after it. */
-  hasKeys = false
+  state: 'read' | 'waits' | 'open' | 'over' = 'read'
+  /** What is being typed after it, unless its popup takes that. */
+  private begun = ''
+  /** The figure that was confirmed before its popup came. */
+  private entered = ''
+  /** Whether anything was ever typed for it: the same code again is no double pull of the trigger then. */
+  hasFigure = false
   /** No location bears it. */
   isGoods = false
-  /** How often the screen had been touched when it came, and when its figure was confirmed. */
   private readonly cameAt = touches
-  private enteredAt: number | undefined
-  /** Takes what is typed after the confirmed figure: it is for goods that the scanner hasn't read. */
-  private unread: Scan | undefined
 
   constructor(
     readonly code: string,
@@ -42,94 +40,90 @@ export class Scan implements Keypad {
     public isScanned = false,
   ) {}
 
-  /** Hears of each key. */
+  /** Hears of each key that waits. */
   heard = (): void => {}
   /** Says that nothing comes of a figure. */
-  refuse = (figure: string): void => toastFailure(`未录入${`${this.code} ${figure}`.trim()}`, CODES_STAND)
+  refuse = (figure: string): void => toastFailure(`未录入${this.code} ${figure}`, CODES_STAND)
 
+  /** What waits to be read. */
+  get typed(): string {
+    return `${this.entered} ${this.begun}`.trim()
+  }
   get name(): string {
-    return `${this.code} ${this.figure}`.trim()
-  }
-  /** Whether what is typed now is for it. */
-  private get isLatest(): boolean {
-    return latest === this
-  }
-  /** Its figure, unless that is still being typed: it is named once that is done. */
-  get whole(): string {
-    return this.isLatest ? '' : this.figure
-  }
-  /** Whether it takes keys though no popup does. */
-  get takesKeys(): boolean {
-    const isStored = this.state === 'open' && overlay.masks.length > 0
-    return this.state === 'waits' || isStored || (this.state === 'over' && this.figure !== '')
+    return `${this.code} ${this.typed}`.trim()
   }
   /** Whether the screen hasn't been touched since it came. */
   get isRecent(): boolean {
     return this.cameAt === touches
   }
+  /** Whether it takes keys though no popup does. */
+  get takesKeys(): boolean {
+    return this.state === 'waits' || this.begun !== '' || (this.state === 'open' && overlay.masks.length > 0)
+  }
 
   press(key: string): void | false {
     const popup = keypadAbove()
     const isEnter = key === 'enter'
-    this.hasKeys = true
-    if (this.state === 'open' && popup) {
+    if (!isEnter) this.hasFigure = true
+    // a figure that was begun while the popup took no keys isn't cut in two
+    if (this.state === 'open' && popup && !(popup.hasFocus && this.begun)) {
       popup.press(key)
       // without a focus it waits for a tap: until then the figure can be read where codes wait
       if (popup.hasFocus || isEnter) return
     }
     // without a figure it is for what stands open
-    if (isEnter && !this.figure) return popup ? popup.press('enter') : false
-    if (key === 'delete') this.figure = this.figure.slice(0, -1)
-    else if (!isEnter) this.figure += key
-    else if (this.state === 'waits') {
-      this.enteredAt = touches
-      latest = this.unread = new Scan('')
-    } else {
-      this.refuse(this.figure)
-      this.figure = ''
+    if (isEnter && !this.begun) return popup ? popup.press('enter') : false
+    if (!isEnter) this.begun = key === 'delete' ? this.begun.slice(0, -1) : this.begun + key
+    else {
+      const { begun } = this
+      this.begun = ''
+      if (this.state === 'waits' && !this.entered) this.entered = begun
+      // its popup gets one: this is for goods that the scanner hasn't read
+      else this.refuse(begun)
       if (this.state === 'over') this.letGo()
     }
     this.heard()
   }
 
   remember(): () => void {
-    const { figure, hasKeys } = this
+    const { begun, entered, hasFigure } = this
     const bringBack = this.state === 'open' ? keypadAbove()?.remember() : undefined
     return () => {
-      Object.assign(this, { figure, hasKeys })
+      Object.assign(this, { begun, entered, hasFigure })
       bringBack?.()
       this.heard()
     }
   }
 
   /**
-   * Its popup has opened, and gets what has waited as if it was typed now. Who looks by now confirms it himself, or types another
-   * figure in its place.
+   * Its popup has opened, and gets the figure that has waited as if it was typed now. Who looks by now confirms it himself, or types
+   * another one in its place.
    */
   open(popup: FigureKeypad): void {
     this.state = 'open'
-    for (const key of this.figure) popup.press(key)
-    if (popup.hasFocus) this.figure = ''
-    if (this.enteredAt === touches) popup.press('enter')
-    else if (!this.isLatest) popup.rest()
-    if (this.unread && latest === this.unread) latest = this
+    const { entered } = this
+    for (const key of entered || this.begun) popup.press(key)
+    if (popup.hasFocus) Object.assign(this, entered ? { entered: '' } : { begun: '' })
+    if (entered && this.isRecent) popup.press('enter')
+    else if (latest !== this) popup.rest()
   }
 
-  /** Its turn is over. */
+  /** Its turn is over. A figure that no popup has taken is named, once it is whole. */
   end(): void {
-    const { state, figure, whole, isLatest } = this
-    // what a popup hasn't taken by now, be it that none came
-    const rest = state === 'open' ? isLatest && figure : state === 'waits' && whole
-    if (rest) this.refuse(rest)
-    if (rest || state === 'open') this.figure = ''
-    this.state = 'over'
     // what a scanner has read in vain may still get its figure
-    const isAwaited = state === 'over' && this.isScanned && !this.hasKeys
-    if (!isAwaited && !this.takesKeys) this.letGo()
+    const isAwaited = this.state === 'over' && this.isScanned && !this.hasFigure
+    // who has touched the popup has read what waited, and typed it there himself
+    const isSeen = this.state === 'open' && !this.isRecent
+    const rest = latest === this ? this.entered : this.typed
+    this.state = 'over'
+    this.entered = ''
+    if (latest !== this) this.begun = ''
+    if (rest && !isSeen) this.refuse(rest)
+    if (!isAwaited && !this.begun) this.letGo()
   }
   /** What is typed from now on isn't for it. */
   letGo(): void {
-    if (latest === this || latest === this.unread) latest = undefined
+    if (latest === this) latest = undefined
   }
 }
 
@@ -146,22 +140,30 @@ export function taker(): Keypad | undefined {
   return latest && (popup || latest.takesKeys) ? latest : popup
 }
 
-/** A scanner has read a code; false when its trigger was pulled twice. */
-export function read(code: string): boolean {
+/** What is typed from now on is for this code. */
+function follow(scan: Scan): Scan {
+  const before = latest
+  latest = scan
+  if (before?.state === 'over') before.end()
+  return scan
+}
+
+/** A code has come, from a scanner or from somebody who types a long one; false when the trigger was pulled twice. */
+export function read(code: string, isScanned: boolean): boolean {
   const isPending = latest?.state === 'waits' || latest?.state === 'open'
-  const isAgain = isPending && latest?.code === code && !latest.hasKeys
-  if (isAgain) latest!.isScanned = true
-  else latest = new Scan(code, true)
+  const isAgain = isPending && latest?.code === code && !latest.hasFigure
+  if (!isAgain) follow(new Scan(code, isScanned))
+  else if (isScanned) latest!.isScanned = true
   return !isAgain
 }
 
-/** The scan that has just put a code into a field, if it wasn't typed by hand. */
-export const justRead = (code: string): Scan | undefined =>
-  latest?.state === 'new' && latest.code === code ? latest : undefined
+/** Whether the scanner has just put this code into a field. */
+export const isRead = (code: string): boolean => latest?.state === 'read' && latest.code === code
 
-/** What is typed from now on is for this code. */
-export function follow(scan: Scan): Scan {
-  latest = scan
+/** A code that came from a field, by hand or by a scanner, gets its turn. */
+export function wait(code: string): Scan {
+  const scan = isRead(code) ? latest! : follow(new Scan(code))
+  scan.state = 'waits'
   return scan
 }
 

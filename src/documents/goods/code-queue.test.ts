@@ -75,6 +75,11 @@ afterEach(() => {
 
 const touch = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
 
+/** Each message that stood long enough to be seen. */
+function see(): void {
+  if (said[said.length - 1] !== overlay.toast) said.push(overlay.toast)
+}
+
 async function press(key: string, pause: number): Promise<void> {
   await vi.advanceTimersByTimeAsync(pause)
   const field = document.querySelector('textarea')!
@@ -85,7 +90,7 @@ async function press(key: string, pause: number): Promise<void> {
     field.value = (selected ? '' : field.value) + key
     field.dispatchEvent(new Event('input', { bubbles: true }))
   }
-  if (said[said.length - 1] !== overlay.toast) said.push(overlay.toast)
+  see()
 }
 
 /**
@@ -102,6 +107,7 @@ async function work(day: string): Promise<void> {
     } else for (const [at, key] of [...word].entries()) await press(key === '⏎' ? 'Enter' : key, at ? 120 : 400)
   }
   await vi.advanceTimersByTimeAsync(300)
+  see()
 }
 
 const shown = () => (dialogs[0]?.keypad as Popup | undefined)?.figure
@@ -129,6 +135,8 @@ interface Slip {
   ends?: State
   /** He looks at the screen: he does nothing before it shows what he has scanned. */
   looks?: true
+  /** How long an answer takes, if it matters. */
+  slow?: number
 }
 const slips: Slip[] = [
   {
@@ -155,8 +163,28 @@ const slips: Slip[] = [
     what: 'a code is unknown, and the Enter behind its figure forgotten',
     day: '900001 100 690002 24⏎',
     comes: { stored: ['690002 24'] },
+    said: '未查询到商品：900001 100',
+  },
+  {
+    what: 'the same unknown code comes twice while something stands open',
+    day: '690001 900001 5⏎ 900001 7⏎ 690002 TOUCH ⏎ WAIT',
+    comes: { stored: ['690001 '], shown: '' },
+    said: '未查询到商品：900001 5、900001 7',
   },
   { what: 'the trigger is pulled twice', day: '690001 690001 12⏎', comes: { stored: ['690001 12'] } },
+  {
+    what: 'the trigger is pulled twice, and the Enter before made up for in between',
+    day: '690001 12 690002 ⏎ 690002 24⏎',
+    comes: { stored: ['690001 12', '690002 24'] },
+    looks: true,
+  },
+  {
+    what: 'the scanner misses a code: its figure is not looked up while the one before is',
+    day: '690001 12⏎ 100⏎ 690002 24⏎',
+    comes: { stored: ['690001 12', '690002 24'] },
+    said: '未录入690001 100',
+    slow: 1500,
+  },
   {
     what: 'a second pallet of the same goods comes',
     day: '690001 12⏎ 690001 5⏎',
@@ -186,13 +214,21 @@ const slips: Slip[] = [
     looks: true,
   },
   {
+    what: 'a barcode is typed by hand in vain, and then a short number: nobody has scanned anything',
+    day: '9000000099⏎ 690002⏎ 7⏎',
+    comes: { stored: ['690002 7'] },
+    looks: true,
+  },
+  {
     what: 'a barcode is typed by hand for an unknown code',
     day: '900001 69000000 03⏎ 7⏎',
     comes: { stored: ['6900000003 7'] },
     looks: true,
   },
 ]
-const timed = slips.flatMap(slip => (slip.looks ? [0] : [0, 1500]).map(slow => ({ ...slip, slow })))
+const timed = slips.flatMap(slip =>
+  (slip.slow ? [slip.slow] : slip.looks ? [0] : [0, 1500]).map(slow => ({ ...slip, slow })),
+)
 test.each(timed)('$what, at $slow ms', async ({ slow, day, comes, said: told, next, ends }) => {
   delay = slow
   refused.add('690009')

@@ -3,7 +3,7 @@ import { currentSession } from '@/common/session'
 import { isOverlaid } from '@/platform/dialogs'
 import { overlay, toastFailure } from '@/platform/overlay'
 import { keysKnown } from '@/platform/own-keys'
-import { CODES_STAND, follow, justRead, keypadAbove, Scan } from '@/platform/scans'
+import { CODES_STAND, keypadAbove, type Scan, wait } from '@/platform/scans'
 
 /**
  * Scanned codes, taken one after the other. Those that come while a popup is open, something is sent or another code is
@@ -48,10 +48,9 @@ export class CodeQueue {
   }
 
   async add(text: string): Promise<void> {
-    const code = text.trim()
-    // what holds the queue may be reactive, and would hand out another object than the one that is followed
-    const scan = markRaw(follow(justRead(code) ?? new Scan(code)))
-    scan.state = 'waits'
+    // what holds the queue may be reactive, and would hand out another object than the one that the keys are for
+    const scan = markRaw(wait(text.trim()))
+    scan.refuse = figure => this.name('未录入', scan.code, figure)
     scan.heard = () => void keysKnown().then(() => this.tell())
     this.scans.push(scan)
     this.tell()
@@ -66,7 +65,7 @@ export class CodeQueue {
         // it has turned out to name a location
         if (!next) return
         // what it brought before is over
-        this.missed = this.missed.filter(({ code }) => code !== next.code)
+        this.missed = this.missed.filter(({ name }) => name !== next.code)
         this.current = next
         this.tell()
         const isTaken = await this.bring(next)
@@ -113,7 +112,7 @@ export class CodeQueue {
 
   /** Those that no location bears, and that nobody has typed a figure for: labels of other places, or goods. */
   private get strange(): readonly Scan[] {
-    return this.scans.filter(({ isGoods, hasKeys }) => isGoods && !hasKeys)
+    return this.scans.filter(({ isGoods, hasFigure }) => isGoods && !hasFigure)
   }
   /**
    * The code that may name a location of the open goods: the one that was scanned right after them, or after a touch, where the user
@@ -122,13 +121,13 @@ export class CodeQueue {
   nextPlace(): Scan | undefined {
     const { strange } = this
     const others = this.scans.filter(scan => !strange.includes(scan))
-    return [others[0], others.find(({ isRecent }) => isRecent)].find(scan => scan && !scan.hasKeys)
+    return [others[0], others.find(({ isRecent }) => isRecent)].find(scan => scan && !scan.hasFigure)
   }
   /** A location was meant: the code waits no more, nor does what was read before it in its place. */
   tookPlace(scan: Scan): void {
     const { strange } = this
     this.scans = this.scans.filter(other => other !== scan && !strange.includes(other))
-    if (strange.length > 0) toastFailure(`未录入${strange.map(({ code }) => code).join('、')}`, CODES_STAND)
+    for (const { code } of strange) this.name('未录入', code)
     scan.end()
     this.tell()
   }
@@ -136,24 +135,27 @@ export class CodeQueue {
   // ---- what the user reads ----
 
   /** The codes that have just brought nothing, why, and when. */
-  private missed: readonly { why: string; code: string; name: string; at: number }[] = []
-  /**
-   * Says that a code has brought nothing. The next one that has waited may follow in the same blink: a code is named again with
-   * it until it has stood there long enough to be read.
-   */
-  miss(why: string, code: string, figure?: string): void {
+  private missed: readonly { why: string; name: string; at: number }[] = []
+  /** The current code has brought nothing. A figure that is typed for it is named with it. */
+  miss(why: string, code: string): void {
     const { current } = this
-    if (current && figure === undefined) {
-      current.refuse = figure => this.miss(why, code, figure)
+    if (current) {
+      current.refuse = figure => this.name(`${why}：`, code, figure)
       current.state = 'over'
     }
-    const name = `${code} ${figure ?? current?.whole ?? ''}`.trim()
+    this.name(`${why}：`, code)
+  }
+  /**
+   * Says what nothing comes of. The next one that has waited may follow in the same blink: a code is named again with it until it
+   * has stood there long enough to be read.
+   */
+  private name(why: string, code: string, figure = ''): void {
     const now = performance.now()
-    const unread = this.missed.filter(one => now - one.at < CODES_STAND && one.code !== code)
-    this.missed = [...unread, { why, code, name, at: now }]
+    const unread = this.missed.filter(one => now - one.at < CODES_STAND && one.name !== code)
+    this.missed = [...unread, { why, name: `${code} ${figure}`.trim(), at: now }]
     const namesOf = (reason: string) => this.missed.filter(one => one.why === reason).map(one => one.name)
     const reasons = new Set(this.missed.map(one => one.why))
-    toastFailure([...reasons].map(reason => `${reason}：${namesOf(reason).join('、')}`).join('；'), CODES_STAND)
+    toastFailure([...reasons].map(reason => `${reason}${namesOf(reason).join('、')}`).join('；'), CODES_STAND)
   }
 
   private notice: { text: string } | undefined
@@ -161,7 +163,7 @@ export class CodeQueue {
   private tell(): void {
     const { current } = this
     // the last one first: by that he knows that it was taken
-    const waiting = [...(current?.figure ? [current] : []), ...this.scans].filter(({ name }) => name).reverse()
+    const waiting = [...(current?.typed ? [current] : []), ...this.scans].filter(({ name }) => name).reverse()
     const others = overlay.waiting.filter(notice => notice !== this.notice)
     this.notice = { text: `待录入：${waiting.map(({ name }) => name).join('、')}` }
     overlay.waiting = waiting.length > 0 ? [this.notice, ...others] : others
