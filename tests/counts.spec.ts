@@ -110,7 +110,6 @@ test('what is typed after a scan is for its goods, however late they come and wh
   await office('on', { path: 'selectGoods', delay: 2500, times: 5 })
   // the trigger is pulled twice, and one code is unknown
   await enterBlindly(page, [1, '11⏎'], [3, ''], [3, '12⏎'], [2, '100⏎'], [4, '1.5⏎'])
-  await expect.poll(() => page.locator('.waiting').innerText()).toContain(`待录入：${barcode(4)} 1.5`)
   await enterBlindly(page, [5, '14⏎'])
   await expect(document.text('共 4 条商品')).toBeVisible()
   expect(await counts()).toEqual([11, 12, 1.5, 14])

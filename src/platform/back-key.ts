@@ -1,6 +1,7 @@
 import { dialogs } from './dialogs'
 import { back, currentScreen, screens } from './navigation'
 import { currentWait, overlay, SHOWN_AFTER } from './overlay'
+import { claims } from './stray-scans'
 
 /** The phone's back key: a wait is given up if it can be, then the topmost dialog takes it, then the screen's own back entry. */
 export function pressBack(): void {
@@ -12,6 +13,8 @@ export function pressBack(): void {
     // but two quick presses don't leave the app
     if (dialogs.length === 0 && screens.length <= 1) return
   }
+  // like a touch of the screen
+  claims.touch()
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
   if (dialog) (dialog.onBack ?? dialog.end)()

@@ -92,11 +92,10 @@ function enter(at: number, field?: HTMLTextAreaElement, repeats = false): boolea
   const isTaken = isCovered(field)
   const endsCode = isScanning(at)
   const isBounce = !text && at - last < bounces
-  if (endsCode && field && field.value !== text && (isFast(run) || field !== run.field)) {
-    // what was typed before it and not confirmed would stick to it
-    if (field === run.field) isForMissed(plain(field.value.slice(0, -text.length)))
-    put(field, text)
-  }
+  // what was typed before a code and not confirmed would stick to it; a short one may itself be the rest of what somebody types
+  const stuck = endsCode && field?.value.endsWith(text) ? plain(field.value.slice(0, -text.length)) : ''
+  const isStray = stuck !== '' && (isForMissed(stuck) || (isFast(run) && text.length >= SHORTEST_BARCODE))
+  if (endsCode && field && (isStray || field !== run.field)) put(field, text)
   if (isBounce) run.last = at
   // who scans over a popup has seen it, and may confirm at once what he typed there before
   else run = begin(at, endsCode && keypadAbove() ? CLOSE : NEXT_KEY)
@@ -192,8 +191,9 @@ export function staysBeneath(text: string): string {
 /**
  * Waits until the last keys are known to be a figure or a code: whoever confirms a figure by a tap may do so while the next
  * code comes in, whose first keys stand in the figure.
+ * In a `pause` of that length even a slow scanner would have gone on.
  */
-export async function keysKnown(): Promise<void> {
-  const isOpen = () => run.text && !run.isCode && performance.now() - run.last < CLOSE
+export async function keysKnown(pause = CLOSE): Promise<void> {
+  const isOpen = () => run.text && !run.isCode && performance.now() - run.last < pause
   while (isOpen()) await new Promise(resolve => setTimeout(resolve, 10))
 }

@@ -127,11 +127,16 @@ export class Scan implements Keypad {
   }
 }
 
+/** What is typed from now on is for what stands open. */
+export function typeHere(): void {
+  latest = undefined
+}
+
 export function touched(): void {
   // during a wait there is nothing new to be seen
   if (overlay.masks.length > 0) return
   touches++
-  latest = undefined
+  typeHere()
 }
 
 /** Who gets a key that belongs to no code. Where there is nobody, the field that has the focus does. */
@@ -159,6 +164,11 @@ export function read(code: string, isScanned: boolean): boolean {
 
 /** Whether the scanner has just put this code into a field. */
 export const isRead = (code: string): boolean => latest?.state === 'read' && latest.code === code
+
+/** What the scanner has just read is unknown here. */
+export function unknown(code: string): void {
+  if (latest && isRead(code)) latest.state = 'over'
+}
 
 /** A code that came from a field, by hand or by a scanner, gets its turn. */
 export function wait(code: string): Scan {

@@ -283,7 +283,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
     }
     // what hasn't come lies nowhere yet
     const there = this.tableData.filter(other => this.counted(other))
-    const placed = await confirmLocation(there, line, this.locationSides(line), this.scanned)
+    const scanned = this.hidesScanner ? undefined : this.scanned
+    const placed = await confirmLocation(there, line, this.locationSides(line), scanned)
     if (placed) this.editGood(index, placed)
     return placed !== undefined
   }

@@ -88,6 +88,7 @@ async function press(key: string, pause: number): Promise<void> {
   if (field.dispatchEvent(event) && key.length === 1) {
     const selected = field.selectionStart === 0 && field.selectionEnd === field.value.length
     field.value = (selected ? '' : field.value) + key
+    field.setSelectionRange(field.value.length, field.value.length)
     field.dispatchEvent(new Event('input', { bubbles: true }))
   }
   see()
@@ -242,6 +243,12 @@ test.each(timed)('$what, at $slow ms', async ({ slow, day, comes, said: told, ne
   if (told) expect(said).toContain(told)
   if (next) await work(next)
   if (ends) await expectState(ends)
+})
+
+test('a slow scanner that reads the next code while a popup opens leaves no digits there', async () => {
+  delay = 700
+  await work('690001 69000002⏎')
+  expect([shown(), overlay.waiting[0]?.text]).toEqual(['', '待录入：69000002'])
 })
 
 test('whatever slips, no goods get the figure of others, and none is lost', async () => {

@@ -4,6 +4,7 @@ import { isOverlaid } from '@/platform/dialogs'
 import { overlay, toastFailure } from '@/platform/overlay'
 import { keysKnown } from '@/platform/own-keys'
 import { CODES_STAND, keypadAbove, type Scan, wait } from '@/platform/scans'
+import { NEXT_KEY } from '@/platform/stray-scans'
 
 /**
  * Scanned codes, taken one after the other. Those that come while a popup is open, something is sent or another code is
@@ -101,7 +102,7 @@ export class CodeQueue {
   }
   private async open(scan: Scan): Promise<void> {
     // the first keys of the next code are no figure
-    await keysKnown()
+    await keysKnown(NEXT_KEY)
     const popup = keypadAbove()
     if (!popup || scan.state !== 'waits') return
     scan.open(popup)

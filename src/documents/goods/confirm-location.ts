@@ -7,13 +7,13 @@ import WarehouseLocation from './WarehouseLocation.vue'
 
 /**
  * Asks where a line's goods lie in each of its sides, if there are any; nothing when the user has given up. One location
- * serves one goods only, among `lines`. `scanned` holds the codes that wait.
+ * serves one goods only, among `lines`. `scanned` holds the codes that wait, where goods are scanned.
  */
 export async function confirmLocation(
   lines: readonly GoodsLine[],
   line: GoodsLine,
   sides: readonly LocationSide[],
-  scanned: CodeQueue,
+  scanned?: CodeQueue,
 ): Promise<GoodsLine | undefined> {
   if (sides.length === 0) return line
   let placed: GoodsLine | undefined = line

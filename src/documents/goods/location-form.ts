@@ -16,6 +16,8 @@ export interface LocationEntry {
   text: string
   /** The location that was chosen last; it counts as long as the text still names it. */
   location?: StorageLocation
+  /** The text that no location bears. */
+  unknown?: string
 }
 
 function locationOf(line: GoodsLine, prefix: LocationSide['title']): StorageLocation | undefined {
@@ -46,6 +48,12 @@ export class LocationForm extends Behaviour {
     return [current, ...this.entries].find(entry => entry && !named(entry))
   }
 
+  /** The side that a scanned code is for: one that has no text yet, or none that names a location. */
+  sideOf(code: string): LocationEntry {
+    const isOpen = ({ text, unknown }: LocationEntry) => ['', code, unknown].includes(text.trim())
+    return this.entries.find(isOpen) ?? this.lacking() ?? this.entries[0]!
+  }
+
   choose(entry: LocationEntry, { id, name, no }: StorageLocation): void {
     entry.text = name || no
     entry.location = { id, name: entry.text, no }
@@ -70,6 +78,7 @@ export class LocationForm extends Behaviour {
         return true
       }
       if (rows.every(({ id }) => seen.has(id))) {
+        if (isDone(reply)) entry.unknown = code
         if (isDone(reply)) toastFailure(`未查询到库位：${code}`)
         else tellFailure(reply, '查询失败')
         return isDone(reply) ? false : undefined

@@ -11,6 +11,7 @@ import { type Card, containing, type Face, type Figure, type Head, linesOf, tint
 import { open } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
+import { typeHere } from '@/platform/scans'
 import { withoutBatch } from '@/rules/batches'
 import { bestMatch, isNamed } from '@/rules/best-match'
 import { hasMovingLocations } from '@/rules/locations'
@@ -176,7 +177,9 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     }
     // among stores, another goods is not to be found
     if (containing(this.lines, code, ...receiverFields).length > 0 || !this.task.named(code)) return false
-    toastFailure(`未录入${code}`)
+    // its own goods are open already, and what is typed next is for the open store
+    if (isNamed(this.row, code)) typeHere()
+    else toastFailure(`未录入${code}`)
     return true
   }
 
@@ -224,7 +227,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     }
     // what the server holds by now isn't sent a second time
     if (again && isPicked(line, picked)) return true
-    const placed = await confirmLocation(this.lines, picked, this.sides, this.scanned)
+    const placed = await confirmLocation(this.lines, picked, this.sides, this.byStore ? this.scanned : undefined)
     if (!placed) return false
     const { locationId, locationName, locationNo } = placed
     this.place = { locationId, locationName, locationNo }
