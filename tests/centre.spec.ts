@@ -44,6 +44,8 @@ for (const [word, note] of [
     for (const code of ['A1', 'A2', '4006381333931']) {
       await page.keyboard.type(code)
       await page.keyboard.press('Enter')
+      // somebody else waits for his first one
+      if (word === '直退' && code === 'A1') await expect(places.first()).toHaveValue('A1')
     }
     await expect(page.getByText('未查询到商品：4006381333931')).toBeVisible()
     await expect(document.text('数量：3.000')).toBeVisible()
