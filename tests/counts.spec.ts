@@ -5,16 +5,22 @@ import { expect, signIn, test } from './office'
 
 const BISCUIT = '6901100000027'
 
-test('quick count: scan, number, Enter; a goods met again opens its line, whose count no key replaces unseen', async ({
-  page,
-}) => {
+/** Begins a count of a warehouse, up to where its goods are entered. */
+async function quickCount(page: Page, warehouse: string): Promise<DocumentSteps> {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('快速盘点')
   await document.pick('盘点机构', '选择组织机构', '人民路店')
-  await document.pick('盘点仓库', '选择仓库', '周转仓', true)
+  await document.pick('盘点仓库', '选择仓库', warehouse, true)
   await document.pick('经手人', '选择经手人', '陈文静')
   await document.button(/下一步/).click()
+  return document
+}
+
+test('quick count: scan, number, Enter; a goods met again opens its line, whose count no key replaces unseen', async ({
+  page,
+}) => {
+  const document = await quickCount(page, '周转仓')
 
   await document.scan(BISCUIT)
   await document.type('12')
@@ -42,13 +48,7 @@ test('a code that comes while the last goods opens is taken whole, and the keys 
   page,
   office,
 }) => {
-  await signIn(page)
-  const document = new DocumentSteps(page)
-  await document.create('快速盘点')
-  await document.pick('盘点机构', '选择组织机构', '人民路店')
-  await document.pick('盘点仓库', '选择仓库', '门店仓', true)
-  await document.pick('经手人', '选择经手人', '陈文静')
-  await document.button(/下一步/).click()
+  const document = await quickCount(page, '门店仓')
 
   await office('on', { path: 'selectGoods', delay: 500 })
   await document.scan('6901100000003')
@@ -98,13 +98,7 @@ test('what is typed after a scan is for its goods, however late they come and wh
   page,
   office,
 }) => {
-  await signIn(page)
-  const document = new DocumentSteps(page)
-  await document.create('快速盘点')
-  await document.pick('盘点机构', '选择组织机构', '人民路店')
-  await document.pick('盘点仓库', '选择仓库', '门店仓', true)
-  await document.pick('经手人', '选择经手人', '陈文静')
-  await document.button(/下一步/).click()
+  const document = await quickCount(page, '门店仓')
   const counts = async () => (await page.locator('.figures .first').allInnerTexts()).map(Number.parseFloat)
 
   await office('on', { path: 'selectGoods', delay: 2500, times: 5 })
