@@ -28,6 +28,8 @@ export const overlay = shallowReactive({
   told: 0,
   /** What stands there whenever nothing else is said, for as long as it holds; the first is shown. */
   waiting: [] as readonly Readonly<{ text: string }>[],
+  /** What scanned codes have brought to nothing stands there, too, until the user has seen it. */
+  missed: '',
   masks: [] as readonly Mask[],
   /** What goes on while the user does other things: a print. */
   work: undefined as Work | undefined,

@@ -1,142 +1,162 @@
 import { dialogs, type FigureKeypad, type Keypad } from './dialogs'
-import { overlay, toastFailure } from './overlay'
+import { miss, seen } from './missed-codes'
+import { overlay } from './overlay'
 
-/** How long a message with codes stands, in milliseconds: there may be several to read. */
-export const CODES_STAND = 3000
+/*
+ * People who scan fifty goods don't look at the screen: scan, figure, Enter, and the next. So while a scanned code waits, or is
+ * looked up, keys wait with it, whatever stands open. Otherwise they go to what lies on top. Whoever touches the screen, types a
+ * code or takes back what he hasn't typed looks: from then on his keys go to what he sees.
+ */
 
 /** The popup on top, if it takes keys. While something of it is sent or looked up it takes none. */
 export const keypadAbove = (): FigureKeypad | undefined =>
   overlay.masks.length === 0 ? dialogs[dialogs.length - 1]?.keypad : undefined
 
-/** The last code. What is typed is for it until the user touches the screen: then he looks, and types for what he sees. */
+/** The code that keys wait with: the last one, until the user looks. */
 let latest: Scan | undefined
-let touches = 0
+/** How often he has looked. */
+let looks = 0
 
-/**
- * People who scan fifty goods don't look at the screen: scan, figure, Enter, and the next. So what is typed after a code is for
- * what that code names. It waits with it until its popup opens, whatever stands open meanwhile.
- */
+/** A code that was handed on, and the figures that were typed after it. */
 export class Scan implements Keypad {
   /**
-   * - read: it stands in a field, and nobody has taken it yet.
    * - waits: its turn is still to come, or it is being looked up.
    * - open: its popup has opened.
    * - over: it has brought nothing, or what it has brought is done.
    */
-  state: 'read' | 'waits' | 'open' | 'over' = 'read'
-  /** What is being typed after it, unless its popup takes that. */
-  private begun = ''
-  /** The figure that was confirmed before its popup came. */
-  private entered = ''
+  state: 'waits' | 'open' | 'over' = 'waits'
+  /** What no popup has taken yet; each figure that was confirmed ends in ⏎. */
+  private keys = ''
   /** Whether anything was ever typed for it: the same code again is no double pull of the trigger then. */
   hasFigure = false
-  /** No location bears it. */
-  isGoods = false
-  private readonly cameAt = touches
+  private readonly cameAt = looks
 
   constructor(
     readonly code: string,
-    /** Whether it came from a scanner. Who types a code himself reads what comes of it, and may put it right. */
-    public isScanned = false,
+    /** Who types a code himself reads what comes of it, and may put it right. */
+    public isScanned: boolean,
   ) {}
 
   /** Hears of each key that waits. */
   heard = (): void => {}
   /** Says that nothing comes of a figure. */
-  refuse = (figure: string): void => toastFailure(`未录入${this.code} ${figure}`, CODES_STAND)
+  refuse = (figure: string): void => miss('未录入', this.code, figure)
 
   /** What waits to be read. */
   get typed(): string {
-    return `${this.entered} ${this.begun}`.trim()
+    return this.keys.replace(/⏎/g, ' ').trim()
   }
   get name(): string {
     return `${this.code} ${this.typed}`.trim()
   }
-  /** Whether the screen hasn't been touched since it came. */
+  /** Whether the user hasn't looked since it came. */
   get isRecent(): boolean {
-    return this.cameAt === touches
+    return this.cameAt === looks
+  }
+  /** Whether a figure was begun, and not confirmed. */
+  private get isBegun(): boolean {
+    return /[^⏎]$/.test(this.keys)
   }
   /** Whether it takes keys though no popup does. */
   get takesKeys(): boolean {
-    return this.state === 'waits' || this.begun !== '' || (this.state === 'open' && overlay.masks.length > 0)
+    return this.state === 'waits' || this.isBegun || (this.state === 'open' && overlay.masks.length > 0)
   }
 
   press(key: string): void | false {
     const popup = keypadAbove()
-    const isEnter = key === 'enter'
-    if (!isEnter) this.hasFigure = true
-    // a figure that was begun while the popup took no keys isn't cut in two
-    if (this.state === 'open' && popup && !(popup.hasFocus && this.begun)) {
-      popup.press(key)
-      // without a focus it waits for a tap: until then the figure can be read where codes wait
-      if (popup.hasFocus || isEnter) return
-    }
     // without a figure it is for what stands open
-    if (isEnter && !this.begun) return popup ? popup.press('enter') : false
-    if (!isEnter) this.begun = key === 'delete' ? this.begun.slice(0, -1) : this.begun + key
-    else {
-      const { begun } = this
-      this.begun = ''
-      if (this.state === 'waits' && !this.entered) this.entered = begun
-      // its popup gets one: this is for goods that the scanner hasn't read
-      else this.refuse(begun)
-      if (this.state === 'over') this.letGo()
+    if (key === 'enter' && !this.isBegun) return popup ? popup.press(key) : false
+    // nobody takes back what he hasn't typed: he looks, and means what he sees
+    if (key === 'delete' && !this.keys && this.state === 'waits') {
+      look()
+      return popup ? popup.press(key) : false
     }
+    if (key !== 'enter') this.hasFigure = true
+    // a figure that was begun while the popup took no keys isn't cut in two
+    if (this.state === 'open' && popup && !(popup.hasFocus && this.isBegun)) {
+      popup.press(key)
+      // without a focus it waits for a tap: until then it can be read where codes wait
+      if (popup.hasFocus) return
+    }
+    this.keys = key === 'delete' ? this.keys.replace(/.⏎?$/, '') : this.keys + (key === 'enter' ? '⏎' : key)
+    if (this.state === 'over') this.end()
     this.heard()
   }
 
   remember(): () => void {
-    const { begun, entered, hasFigure } = this
+    const { keys, hasFigure } = this
     const bringBack = this.state === 'open' ? keypadAbove()?.remember() : undefined
     return () => {
-      Object.assign(this, { begun, entered, hasFigure })
+      Object.assign(this, { keys, hasFigure })
       bringBack?.()
       this.heard()
     }
   }
 
+  /** Its turn has come. Who has looked by now, and types while it is looked up, types for what it brings. */
+  begin(): void {
+    if (latest) return
+    latest = this
+    // what he has typed before that is whole
+    if (this.isBegun) this.keys += '⏎'
+  }
+
   /**
-   * Its popup has opened, and gets the figure that has waited as if it was typed now. Who looks by now confirms it himself, or types
-   * another one in its place.
+   * Its popup has opened, and gets the figure that has waited as if it was typed now. Who has looked since confirms it himself, or
+   * types another one in its place.
    */
   open(popup: FigureKeypad): void {
     this.state = 'open'
-    const { entered } = this
-    for (const key of entered || this.begun) popup.press(key)
-    if (popup.hasFocus) Object.assign(this, entered ? { entered: '' } : { begun: '' })
-    if (entered && this.isRecent) popup.press('enter')
-    else if (latest !== this) popup.rest()
+    const [all, figure, isWhole] = /^([^⏎]*)(⏎?)/.exec(this.keys) as unknown as [string, string, string]
+    if (!all) return
+    for (const key of figure) popup.press(key)
+    if (popup.hasFocus) this.keys = this.keys.slice(all.length)
+    if (isWhole && this.isRecent) popup.press('enter')
+    else if (isWhole || latest !== this) popup.rest()
   }
 
   /** Its turn is over. A figure that no popup has taken is named, once it is whole. */
   end(): void {
+    const isLatest = latest === this
     // what a scanner has read in vain may still get its figure
-    const isAwaited = this.state === 'over' && this.isScanned && !this.hasFigure
+    const isAwaited = this.state === 'over' && this.isScanned && this.isRecent && !this.hasFigure
     // who has touched the popup has read what waited, and typed it there himself
     const isSeen = this.state === 'open' && !this.isRecent
-    const rest = latest === this ? this.entered : this.typed
+    const begun = isLatest ? this.keys.slice(this.keys.lastIndexOf('⏎') + 1) : ''
+    const rest = this.keys
+      .slice(0, this.keys.length - begun.length)
+      .replace(/⏎/g, ' ')
+      .trim()
     this.state = 'over'
-    this.entered = ''
-    if (latest !== this) this.begun = ''
+    this.keys = begun
+    if (isLatest && !isAwaited && !begun) latest = undefined
     if (rest && !isSeen) this.refuse(rest)
-    if (!isAwaited && !this.begun) this.letGo()
   }
-  /** What is typed from now on isn't for it. */
-  letGo(): void {
+
+  /** It is named with all that was typed for it, and takes no more. */
+  drop(): void {
     if (latest === this) latest = undefined
   }
 }
 
-/** What is typed from now on is for what stands open. */
-export function typeHere(): void {
-  latest = undefined
+/** Keys wait with this code from now on, or with none. */
+function follow(scan?: Scan): void {
+  const before = latest
+  latest = scan
+  if (before?.state === 'over') before.end()
+}
+
+/** The user looks: what he types from now on is for what he sees. */
+export function look(): void {
+  seen()
+  looks++
+  last = NONE
+  follow()
 }
 
 export function touched(): void {
   // during a wait there is nothing new to be seen
-  if (overlay.masks.length > 0) return
-  touches++
-  typeHere()
+  if (overlay.masks.length === 0) look()
 }
 
 /** Who gets a key that belongs to no code. Where there is nobody, the field that has the focus does. */
@@ -145,46 +165,49 @@ export function taker(): Keypad | undefined {
   return latest && (popup || latest.takesKeys) ? latest : popup
 }
 
-/** What is typed from now on is for this code. */
-function follow(scan: Scan): Scan {
-  const before = latest
-  latest = scan
-  if (before?.state === 'over') before.end()
-  return scan
-}
+const NONE = { code: '', isScanned: false }
+/** The code that came into a field last, unless the user has looked since. */
+let last = NONE
 
-/** A code has come, from a scanner or from somebody who types a long one; false when the trigger was pulled twice. */
+/** A code is about to be handed on by the field that it came into; false when the trigger was pulled twice. */
 export function read(code: string, isScanned: boolean): boolean {
-  const isPending = latest?.state === 'waits' || latest?.state === 'open'
-  const isAgain = isPending && latest?.code === code && !latest.hasFigure
-  if (!isAgain) follow(new Scan(code, isScanned))
-  else if (isScanned) latest!.isScanned = true
-  return !isAgain
+  const isPending = latest !== undefined && latest.state !== 'over'
+  if (isPending && latest?.code === code && !latest.hasFigure) {
+    latest.isScanned ||= isScanned
+    return false
+  }
+  if (isScanned) follow()
+  else look()
+  last = { code, isScanned }
+  return true
 }
 
 /** Whether the scanner has just put this code into a field. */
-export const isRead = (code: string): boolean => latest?.state === 'read' && latest.code === code
+export const isScanned = (code: string): boolean => last.isScanned && last.code === code
 
 /** What the scanner has just read is unknown here. */
 export function unknown(code: string): void {
-  if (latest && isRead(code)) latest.state = 'over'
+  if (!isScanned(code)) return
+  const scan = new Scan(code, true)
+  scan.state = 'over'
+  follow(scan)
 }
 
-/** A code that came from a field, by hand or by a scanner, gets its turn. */
+/** A code that came from a field or the camera gets its turn. Who has typed it himself types on for what he sees. */
 export function wait(code: string): Scan {
-  const scan = isRead(code) ? latest! : follow(new Scan(code))
-  scan.state = 'waits'
+  const scan = new Scan(code, isScanned(code))
+  if (last.code !== code || last.isScanned) follow(scan)
   return scan
 }
 
 /**
- * Whether a text that was typed where nothing stands open is the figure of goods that the scanner has read in vain. It is named
- * with them, and never looked up itself.
+ * Whether a text that was typed where nothing stands open is the figure of goods that the scanner has read in vain: it has five
+ * digits at most, or a point. It is named with them, and not looked up.
  */
 export function isForMissed(text: string): boolean {
   const scan = latest
-  if (scan?.state !== 'over' || !/^[\d.,]{1,7}$/.test(text)) return false
-  scan.letGo()
+  if (scan?.state !== 'over' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false
+  latest = undefined
   scan.refuse(text)
   return true
 }

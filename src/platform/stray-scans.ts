@@ -1,11 +1,7 @@
+import { keepTyped } from './keep-typed'
+import { KeyRun, SHORTEST_CODE } from './key-run'
 import { toastFailure } from './overlay'
 import { selectText } from './select-text'
-
-/** The longest time between two keys of a slow scanner, in milliseconds. Nobody means to type so much at a button. */
-export const NEXT_KEY = 300
-export const SHORTEST_CODE = 4
-/** So many digits without a pause are a barcode, and no price or quantity. */
-export const SHORTEST_BARCODE = 8
 
 /** Whether what is typed goes into an element. */
 export const takesText = (element: EventTarget | null): boolean =>
@@ -16,38 +12,43 @@ export const takesText = (element: EventTarget | null): boolean =>
  * Whoever has a use for keys of his own, such as a popup with a keypad, says here whether he takes one. He hears of each touch,
  * too: the user looks at the screen then.
  */
-export const claims = { key: (_event: KeyboardEvent): boolean => false, touch: () => {} }
+export const claims = {
+  key: (_event: KeyboardEvent): boolean => false,
+  touch: () => {},
+  /** Takes a code that has come into a field which takes none; false where nobody waits for codes. */
+  code: (_code: string): boolean => false,
+}
 
 /** Whether a password can be entered: what was typed beside its field may be one. */
 const asksPassword = () =>
   [...document.querySelectorAll('[autocomplete$=password]')].some(field => field.getClientRects().length > 0)
 
 /** Without the second half it would read as if the goods weren't known. */
-const tellStray = (code: string) => toastFailure(`${asksPassword() ? '' : `未录入${code}，`}请先点击要录入的位置`, 3000)
+export const tellStray = (code: string) =>
+  toastFailure(`${asksPassword() ? '' : `未录入${code}，`}请先点击要录入的位置`, 3000)
 
 /**
  * A hand-held scanner types like a keyboard. A code that comes while no field takes it would be lost without a word, and
  * its Enter would press the button that was tapped last.
  */
 export function watchStrayScans(): void {
-  let code = ''
-  let last = 0
+  let run = new KeyRun()
   const typed = (event: KeyboardEvent) => {
+    const { key, target, timeStamp } = event
     if (claims.key(event)) return
-    if (event.timeStamp - last > NEXT_KEY || takesText(event.target)) code = ''
-    last = event.timeStamp
-    if (takesText(event.target)) return
-    if (event.key.length === 1) code += event.key
-    if (event.key !== 'Enter') return
-    if (code.length >= SHORTEST_CODE) {
+    if (!run.takes(timeStamp) || takesText(target)) run = new KeyRun()
+    if (takesText(target)) return
+    if (key.length === 1) run.add(key, timeStamp)
+    if (key !== 'Enter') return
+    if (run.text.length >= SHORTEST_CODE) {
       event.preventDefault()
-      tellStray(code)
+      tellStray(run.text)
     }
-    code = ''
+    run = new KeyRun()
   }
   addEventListener('keydown', typed, true)
   addEventListener('pointerdown', () => claims.touch(), true)
-  keepNumbers()
+  keepTyped()
   endSearches()
   replaceSearched()
 }
@@ -84,33 +85,4 @@ function replaceSearched(): void {
     target.addEventListener('focus', () => selectText(target), { once: true })
   }
   addEventListener('mousedown', press, true)
-}
-
-/** A field for a number keeps what it held: a barcode that is scanned while it has the focus is no price. */
-function keepNumbers(): void {
-  /** What was typed into a field without a pause, and what that held before. */
-  let run = { field: undefined as EventTarget | null | undefined, held: '', code: '', last: 0 }
-  /** An input method tells the whole word that it is composing each time. */
-  let word = ''
-  const isNumber = (target: EventTarget | null): target is HTMLInputElement =>
-    target instanceof HTMLInputElement && target.matches('[inputmode=decimal], [inputmode=numeric]')
-
-  const comes = ({ target, timeStamp: last, data, isComposing }: InputEvent) => {
-    if (!isNumber(target)) return
-    const text = data?.replace(/[\r\n]+$/, '') ?? ' '
-    const typed = isComposing && text.startsWith(word) ? text.slice(word.length) : text
-    word = isComposing ? text : ''
-    const goesOn = target === run.field && last - run.last <= NEXT_KEY
-    run = goesOn ? { ...run, code: run.code + typed, last } : { field: target, held: target.value, code: typed, last }
-  }
-  // before the field's owner reads it
-  const came = ({ target }: Event) => {
-    if (!isNumber(target) || target !== run.field) return
-    if (run.code.length < SHORTEST_BARCODE || /\D/.test(run.code)) return
-    target.value = run.held
-    target.select()
-    tellStray(run.code)
-  }
-  addEventListener('beforeinput', comes, true)
-  addEventListener('input', came, true)
 }

@@ -85,27 +85,30 @@ async function press(key: string, pause: number): Promise<void> {
   const field = document.querySelector('textarea')!
   const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
   Object.defineProperty(event, 'timeStamp', { value: performance.now() })
-  if (field.dispatchEvent(event) && key.length === 1) {
-    const selected = field.selectionStart === 0 && field.selectionEnd === field.value.length
-    field.value = (selected ? '' : field.value) + key
+  if (field.dispatchEvent(event) && key !== 'Enter') {
+    const isAll = field.value !== '' && field.selectionStart === 0 && field.selectionEnd === field.value.length
+    field.value =
+      (isAll ? '' : key === 'Backspace' ? field.value.slice(0, -1) : field.value) + (key.length === 1 ? key : '')
     field.setSelectionRange(field.value.length, field.value.length)
     field.dispatchEvent(new Event('input', { bubbles: true }))
   }
   see()
 }
 
+const keys: Record<string, string> = { '⏎': 'Enter', '←': 'Backspace' }
+
 /**
- * What somebody does who doesn't look: "690001 12⏎" scans a code and types a figure for it. Words in capitals are something else:
- * TOUCH, MEND what refuses, which is a touch, too, or WAIT for two seconds.
+ * What somebody does who doesn't look: "690001 12⏎" scans a code and types a figure for it; _ is a blank that a label ends in, and ←
+ * takes a key back. Words in capitals are something else: TOUCH, MEND what refuses, which is a touch, too, or WAIT for two seconds.
  */
 async function work(day: string): Promise<void> {
   for (const word of day.split(' ')) {
     if (word === 'MEND') refused.clear()
     if (word === 'TOUCH' || word === 'MEND') touch()
     else if (word === 'WAIT') await vi.advanceTimersByTimeAsync(2000)
-    else if (/^\d{6}$/.test(word)) {
-      for (const [at, key] of [...word, 'Enter'].entries()) await press(key, at ? 8 : 400)
-    } else for (const [at, key] of [...word].entries()) await press(key === '⏎' ? 'Enter' : key, at ? 120 : 400)
+    else if (/^\d{6}_?$/.test(word)) {
+      for (const [at, key] of [...word.replace('_', ' '), 'Enter'].entries()) await press(key, at ? 8 : 400)
+    } else for (const [at, key] of [...word].entries()) await press(keys[key] ?? key, at ? 120 : 400)
   }
   await vi.advanceTimersByTimeAsync(300)
   see()
@@ -119,6 +122,18 @@ test.each([0, 300, 2500])('each code takes along what is typed after it, where a
   await work(day.join(' '))
   await vi.advanceTimersByTimeAsync(delay * 10)
   expect(stored).toEqual(day.map(one => one.slice(0, -1)))
+})
+
+test('what nothing came of can be read until the user touches the screen, and no longer than it takes', async () => {
+  await work('690001 1⏎ 700002 2⏎ 690003 3⏎ 700004 4⏎ WAIT WAIT')
+  expect([overlay.toast, overlay.missed]).toEqual(['', '未查询到商品：700002 2、700004 4'])
+  // nobody has seen yet what has just come
+  await work('700005 5⏎')
+  touch()
+  expect(overlay.missed).toBe('未查询到商品：700002 2、700004 4、700005 5')
+  await work('WAIT')
+  touch()
+  expect(overlay.missed).toBe('')
 })
 
 interface State {
@@ -206,13 +221,34 @@ const slips: Slip[] = [
     looks: true,
   },
   {
-    what: 'a number is typed by hand for an unknown code: another Enter looks it up',
-    day: '900001 690002⏎',
-    comes: {},
-    said: '未查询到商品：900001 690002',
-    next: '⏎ 7⏎',
-    ends: { stored: ['690002 7'] },
+    what: 'labels end in a blank, the trigger is pulled twice, and a code is unknown',
+    day: '690001_ 690001_ 12⏎ 900001_ 100⏎ 690002_ 24⏎',
+    comes: { stored: ['690001 12', '690002 24'] },
+    said: '未查询到商品：900001 100',
+  },
+  {
+    what: 'a figure is put right once the next goods were scanned',
+    day: '690001 12 690002 ←5⏎',
+    comes: { stored: ['690001 15'], shown: '' },
     looks: true,
+  },
+  {
+    what: 'a figure that waits is put right',
+    day: '690001 690002 12⏎←3⏎ TOUCH 5⏎',
+    comes: { stored: ['690001 5'], shown: '13' },
+    looks: true,
+  },
+  {
+    what: 'the number of the goods is typed by hand for an unknown code',
+    day: '900001 690002⏎ 7⏎',
+    comes: { stored: ['690002 7'] },
+    looks: true,
+  },
+  {
+    what: 'who has touched the screen begins a figure before its popup comes, and takes his time',
+    day: '690001 WAIT 690002 TOUCH 5⏎ 1 2⏎',
+    comes: { stored: ['690001 5', '690002 12'] },
+    slow: 500,
   },
   {
     what: 'a barcode is typed by hand in vain, and then a short number: nobody has scanned anything',
@@ -271,6 +307,67 @@ test('whatever slips, no goods get the figure of others, and none is lost', asyn
       for (let i = 0; i < 2 * day.length + 2; i++) await work('WAIT ⏎ WAIT')
       expect(stored).toEqual(day.flatMap(({ known, figure }, at) => (known ? `${codes[at]} ${figure}` : [])))
       touch()
+    }),
+    { numRuns: 60 },
+  )
+})
+
+/** Waits until nothing moves, however many codes still wait. */
+const rest = () => vi.advanceTimersByTimeAsync(15_000)
+
+/** Presses a key when nothing moves, and expects what the popup, or else the field, would do with it alone. */
+async function pressAlone(key: string, isMissed: boolean): Promise<void> {
+  const popup = dialogs[0]?.keypad as Popup | undefined
+  const { value, selectionStart, selectionEnd } = document.querySelector('textarea')!
+  const now = () => ({ stored: stored.length, figure: shown(), text: document.querySelector('textarea')!.value })
+  const expected = now()
+  if (popup) {
+    const alone = Object.assign(new Popup(() => true), { figure: popup.figure, replaces: popup.replaces })
+    alone.press({ '⏎': 'enter', '←': 'delete' }[key] ?? key)
+    Object.assign(expected, key === '⏎' ? { stored: stored.length + 1 } : { figure: alone.figure })
+  } else if (key !== '⏎') {
+    const isAll = selectionEnd > selectionStart
+    expected.text = (isAll ? '' : key === '←' ? value.slice(0, -1) : value) + (key === '←' ? '' : key)
+  } else if (!isMissed || value.length > 5) {
+    expected.text = ''
+    if (/^69\d{4}/.test(value)) expected.figure = ''
+  }
+  await work(key)
+  await rest()
+  // the next goods may have waited
+  if (key === '⏎' && popup) expected.figure = shown()
+  expect([key, now()]).toEqual([key, expected])
+}
+
+test('who looks, and waits until nothing moves, finds each key do what lies on top would do with it alone', async () => {
+  const acts = fc.constantFrom('1', '2', '←', '⏎', '690001', '690002', '900003', '690005⏎', '45⏎')
+  const days = fc.record({ day: fc.array(acts, { minLength: 1, maxLength: 15 }), slow: fc.constantFrom(0, 700) })
+  await fc.assert(
+    fc.asyncProperty(days, async ({ day, slow }) => {
+      delay = slow
+      let isMissed = false
+      for (const act of day) {
+        if (/^\d{6}$/.test(act)) {
+          const isOpen = dialogs.length > 0
+          await work(act)
+          await rest()
+          // what stands open comes first: he turns to it
+          if (isOpen) touch()
+          isMissed = !isOpen && act.startsWith('90')
+        } else {
+          for (const key of act) {
+            const isConfirmed = key === '⏎' && document.querySelector('textarea')!.value !== ''
+            await pressAlone(key, isMissed)
+            isMissed &&= !isConfirmed
+          }
+        }
+      }
+      touch()
+      while (dialogs.length > 0) {
+        await work('⏎')
+        await rest()
+      }
+      document.querySelector('textarea')!.value = ''
     }),
     { numRuns: 60 },
   )

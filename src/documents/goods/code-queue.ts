@@ -1,10 +1,11 @@
 import { markRaw, watch } from 'vue'
 import { currentSession } from '@/common/session'
 import { isOverlaid } from '@/platform/dialogs'
+import { NEXT_KEY } from '@/platform/key-run'
+import { CODES_STAND, found, miss } from '@/platform/missed-codes'
 import { overlay, toastFailure } from '@/platform/overlay'
 import { keysKnown } from '@/platform/own-keys'
-import { CODES_STAND, keypadAbove, type Scan, wait } from '@/platform/scans'
-import { NEXT_KEY } from '@/platform/stray-scans'
+import { keypadAbove, type Scan, wait } from '@/platform/scans'
 
 /**
  * Scanned codes, taken one after the other. Those that come while a popup is open, something is sent or another code is
@@ -51,7 +52,6 @@ export class CodeQueue {
   async add(text: string): Promise<void> {
     // what holds the queue may be reactive, and would hand out another object than the one that the keys are for
     const scan = markRaw(wait(text.trim()))
-    scan.refuse = figure => this.name('未录入', scan.code, figure)
     scan.heard = () => void keysKnown().then(() => this.tell())
     this.scans.push(scan)
     this.tell()
@@ -65,8 +65,6 @@ export class CodeQueue {
         const next = this.scans.shift()
         // it has turned out to name a location
         if (!next) return
-        // what it brought before is over
-        this.missed = this.missed.filter(({ name }) => name !== next.code)
         this.current = next
         this.tell()
         const isTaken = await this.bring(next)
@@ -80,7 +78,7 @@ export class CodeQueue {
         const why = hasEnded ? overlay.toast && `${overlay.toast}；` : this.why()
         const left = [next, ...this.scans]
         toastFailure(`${why}未录入${left.map(({ name }) => name).join('、')}`, CODES_STAND)
-        for (const scan of left) scan.letGo()
+        for (const scan of left) scan.drop()
         return
       }
     } finally {
@@ -93,6 +91,7 @@ export class CodeQueue {
 
   /** Takes a code, and gives its popup what was typed for that. */
   private async bring(scan: Scan): Promise<boolean> {
+    scan.begin()
     const stop = watch(keypadAbove, () => this.open(scan), { flush: 'post' })
     try {
       return await this.take(scan.code)
@@ -105,58 +104,52 @@ export class CodeQueue {
     await keysKnown(NEXT_KEY)
     const popup = keypadAbove()
     if (!popup || scan.state !== 'waits') return
+    found(scan.code)
     scan.open(popup)
     this.tell()
   }
 
   // ---- locations, which are scanned between the goods ----
 
-  /** Those that no location bears, and that nobody has typed a figure for: labels of other places, or goods. */
-  private get strange(): readonly Scan[] {
-    return this.scans.filter(({ isGoods, hasFigure }) => isGoods && !hasFigure)
+  /** Those that no location bears: labels of other places, or goods. */
+  private strange = new Set<Scan>()
+  /** Those of them that nobody has typed a figure for. */
+  private get unplaced(): readonly Scan[] {
+    return this.scans.filter(scan => this.strange.has(scan) && !scan.hasFigure)
   }
   /**
    * The code that may name a location of the open goods: the one that was scanned right after them, or after a touch, where the user
    * looks at what is asked for. One with a figure names goods.
    */
   nextPlace(): Scan | undefined {
-    const { strange } = this
-    const others = this.scans.filter(scan => !strange.includes(scan))
+    const { unplaced } = this
+    const others = this.scans.filter(scan => !unplaced.includes(scan))
     return [others[0], others.find(({ isRecent }) => isRecent)].find(scan => scan && !scan.hasFigure)
+  }
+  /** No location bears the code: it waits for its turn. */
+  isNoPlace(scan: Scan): void {
+    this.strange.add(scan)
   }
   /** A location was meant: the code waits no more, nor does what was read before it in its place. */
   tookPlace(scan: Scan): void {
-    const { strange } = this
-    this.scans = this.scans.filter(other => other !== scan && !strange.includes(other))
-    for (const { code } of strange) this.name('未录入', code)
+    const { unplaced } = this
+    this.scans = this.scans.filter(other => other !== scan && !unplaced.includes(other))
+    for (const { code } of unplaced) miss('未录入', code)
     scan.end()
     this.tell()
   }
 
   // ---- what the user reads ----
 
-  /** The codes that have just brought nothing, why, and when. */
-  private missed: readonly { why: string; name: string; at: number }[] = []
   /** The current code has brought nothing. A figure that is typed for it is named with it. */
   miss(why: string, code: string): void {
     const { current } = this
+    const reason = `${why}：`
     if (current) {
-      current.refuse = figure => this.name(`${why}：`, code, figure)
+      current.refuse = figure => miss(reason, code, figure)
       current.state = 'over'
     }
-    this.name(`${why}：`, code)
-  }
-  /**
-   * Says what nothing comes of. The next one that has waited may follow in the same blink: a code is named again with it until it
-   * has stood there long enough to be read.
-   */
-  private name(why: string, code: string, figure = ''): void {
-    const now = performance.now()
-    const unread = this.missed.filter(one => now - one.at < CODES_STAND && one.name !== code)
-    this.missed = [...unread, { why, name: `${code} ${figure}`.trim(), at: now }]
-    const namesOf = (reason: string) => this.missed.filter(one => one.why === reason).map(one => one.name)
-    const reasons = new Set(this.missed.map(one => one.why))
-    toastFailure([...reasons].map(reason => `${reason}${namesOf(reason).join('、')}`).join('；'), CODES_STAND)
+    miss(reason, code)
   }
 
   private notice: { text: string } | undefined

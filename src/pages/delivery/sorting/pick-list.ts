@@ -11,7 +11,6 @@ import { type Card, containing, type Face, type Figure, type Head, linesOf, tint
 import { open } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { typeHere } from '@/platform/scans'
 import { withoutBatch } from '@/rules/batches'
 import { bestMatch, isNamed } from '@/rules/best-match'
 import { hasMovingLocations } from '@/rules/locations'
@@ -177,9 +176,8 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     }
     // among stores, another goods is not to be found
     if (containing(this.lines, code, ...receiverFields).length > 0 || !this.task.named(code)) return false
-    // its own goods are open already, and what is typed next is for the open store
-    if (isNamed(this.row, code)) typeHere()
-    else toastFailure(`未录入${code}`)
+    // its own goods are open already
+    if (!isNamed(this.row, code)) toastFailure(`未录入${code}`)
     return true
   }
 

@@ -1,0 +1,54 @@
+/** The longest time between two keys of a slow scanner, in milliseconds. Nobody means to type so much at a button. */
+export const NEXT_KEY = 300
+/** The link to a scanner may hang in the middle of a code. */
+export const HANGS = 1000
+/** The keys of one code, or its CR and LF, follow one another closer than this. */
+export const CLOSE = 100
+/** A scanner's keys follow one another faster than anybody types. */
+const SCANNED = 80
+export const SHORTEST_CODE = 4
+/** So many digits without a pause are a barcode, and no price or quantity. */
+export const SHORTEST_BARCODE = 8
+
+/** As figures are read: Chinese keyboards have digits and stops of their own, and a copied amount brings its currency along. */
+export const plain = (text: string): string =>
+  text
+    .normalize('NFKC')
+    .replace(/。/g, '.')
+    .replace(/[\s¥元]/g, '')
+
+/** Keys without a pause between them belong together: they are all a figure, or all a code. */
+export class KeyRun {
+  text = ''
+  last = Number.NEGATIVE_INFINITY
+  isCode = false
+  /** How many of its keys came as fast as a scanner's. */
+  private fast = 0
+
+  /** Whether a key that comes now belongs to it. */
+  takes(at: number): boolean {
+    return at - this.last < (this.isCode ? HANGS : NEXT_KEY)
+  }
+
+  /** A key, or what came at once; what was copied wasn't scanned. */
+  add(text: string, at: number, isCopied = false): void {
+    if (!isCopied) this.fast += text.length - (this.text !== '' && at - this.last < SCANNED ? 0 : 1)
+    this.text += text
+    this.last = at
+    this.isCode ||= this.names()
+  }
+
+  /** Whether it came at a scanner's pace. */
+  get isFast(): boolean {
+    return 2 * this.fast >= this.text.length
+  }
+
+  /** Letters make a code, and a decimal point or the comma of "1,280" makes a figure; else the length tells, or the pace. */
+  private names(): boolean {
+    const text = plain(this.text)
+    if (/[^\d.,-]/.test(text)) return text.length > 1
+    // a label such as 01.02.03 has more points than a figure
+    if (/^-?\d*(,\d*)*\.?\d*$/.test(text) && /[.,]/.test(text)) return false
+    return text.length >= SHORTEST_BARCODE || (this.isFast && text.length >= SHORTEST_CODE)
+  }
+}
