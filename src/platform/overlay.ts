@@ -1,4 +1,5 @@
 import { shallowReactive } from 'vue'
+import type { Missed } from './missed-codes'
 
 interface Mask {
   readonly text: string
@@ -29,7 +30,7 @@ export const overlay = shallowReactive({
   /** What stands there whenever nothing else is said, for as long as it holds; the first is shown. */
   waiting: [] as readonly Readonly<{ text: string }>[],
   /** What scanned codes have brought to nothing stands there, too, until the user has seen it. */
-  missed: '',
+  missed: undefined as Missed | undefined,
   masks: [] as readonly Mask[],
   /** What goes on while the user does other things: a print. */
   work: undefined as Work | undefined,

@@ -70,7 +70,7 @@ export function useDesk(): Desk {
     texts.clear()
     for (const dialog of [...dialogs]) dialog.end()
     screens.splice(0)
-    overlay.toast = ''
+    Object.assign(overlay, { toast: '', missed: undefined })
     await signIn()
   })
 

@@ -265,8 +265,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Opens what the catalogue has for a code. */
   protected async takeFound(item: GoodsLine | undefined, code: string): Promise<void> {
-    if (!item) this.scanned.miss('未查询到商品', code)
-    else if (this.lineOf(item) >= 0 || (await this.mayRepeat(item, true))) await this.toControl(this.openingOf(item))
+    if (!item) return this.scanned.miss('未查询到商品', code)
+    const opening = this.openingOf(item)
+    const again = opening.index >= 0 && !this.waits(opening.item)
+    if (opening.index >= 0 || (await this.mayRepeat(item, true))) await this.toControl({ ...opening, again })
   }
 
   /** What keeps a finished line from being stored. */

@@ -53,7 +53,7 @@ const open = (code: string) =>
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   dialogs.splice(0)
-  Object.assign(overlay, { masks: [], waiting: [] })
+  Object.assign(overlay, { masks: [], waiting: [], missed: undefined })
   stored = []
   said = []
   refused = new Set()
@@ -126,14 +126,14 @@ test.each([0, 300, 2500])('each code takes along what is typed after it, where a
 
 test('what nothing came of can be read until the user touches the screen, and no longer than it takes', async () => {
   await work('690001 1⏎ 700002 2⏎ 690003 3⏎ 700004 4⏎ WAIT WAIT')
-  expect([overlay.toast, overlay.missed]).toEqual(['', '未查询到商品：700002 2、700004 4'])
+  expect([overlay.toast, overlay.missed?.text]).toEqual(['', '未查询到商品：700002 2、700004 4'])
   // nobody has seen yet what has just come
   await work('700005 5⏎')
   touch()
-  expect(overlay.missed).toBe('未查询到商品：700002 2、700004 4、700005 5')
+  expect(overlay.missed?.text).toBe('未查询到商品：700002 2、700004 4、700005 5')
   await work('WAIT')
   touch()
-  expect(overlay.missed).toBe('')
+  expect(overlay.missed).toBeUndefined()
 })
 
 interface State {

@@ -28,10 +28,12 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   override get totals() {
     return [{ label: '数量合计', text: String(this.tableData.length) }]
   }
-  async operate(item: GoodsLine): Promise<void> {
+  /** Opens a line that was tapped, or that a scanned code has led to. */
+  async operate(item: GoodsLine, isScanned = false): Promise<void> {
     const index = this.tableData.indexOf(item)
     // one that is no longer there would come back as a new line
-    if (index >= 0) await this.operateGoods({ item, type: 'edit', index })
+    if (index < 0) return
+    await this.operateGoods({ item, type: 'edit', index, again: isScanned && !this.waits(item) })
   }
 
   // ---- saving and leaving ----

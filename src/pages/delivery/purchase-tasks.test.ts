@@ -552,6 +552,13 @@ test('goods come by scanner or picker, each once; a line goes after a question a
   const listed = await shown(ControlGood)
   expect((listed.props.popup as PurchaseTaskLine).operation).toMatchObject({ type: 'edit', index: 0 })
   listed.end()
+  // what a second pallet holds takes no place of what the first one held
+  await vi.waitUntil(() => dialogs.length === 0)
+  page.tableData = page.tableData.map(line => ({ ...line, count: 12, unitCount: 12 }))
+  page.find(page.tableData[0]!.no!)
+  const again = await shown(ControlGood)
+  expect((again.props.popup as PurchaseTaskLine).operation.again).toBe(true)
+  again.end()
 
   const picking = page.selectGoods()
   const picker = await shown(SelectGoods)

@@ -7,6 +7,7 @@ import { DocumentTask } from '@/documents/tasks/document-task'
 import { Handling } from '@/documents/tasks/handling'
 import { type Card, containing, type Head, type Tool, tintOf } from '@/documents/tasks/task'
 import { toast, toastFailure } from '@/platform/overlay'
+import { unknown } from '@/platform/scans'
 import { isNamed } from '@/rules/best-match'
 import { isWeighed } from '@/rules/weights'
 import { approved } from '../task-fields'
@@ -140,10 +141,10 @@ export class PurchaseTask extends DocumentTask {
 
   // ---- goods ----
 
-  override async operate(line: GoodsLine) {
+  override async operate(line: GoodsLine, isScanned = false) {
     // who could take the work up again is told how it stands
     if (!this.handling.open && !this.show) toast(this.form.handleStateText)
-    await super.operate(line)
+    await super.operate(line, isScanned)
   }
 
   /** A code that names one of the goods opens it; any other text is searched for. */
@@ -152,7 +153,12 @@ export class PurchaseTask extends DocumentTask {
     const { open, moving } = this.handling
     // what is scanned while the work begins waits for that; before it, or after its end, a scan is told how it stands
     if (line && moving) void this.scanned.add(code)
-    else if (line) void (open ? this.scanGoods(code) : this.operate(line))
+    else if (line && open) void this.scanGoods(code)
+    else if (line) {
+      // a figure that is typed after it is named with it, and never searched for
+      unknown(code)
+      void this.operate(line)
+    }
     return line !== undefined
   }
 
@@ -188,7 +194,7 @@ export class PurchaseTask extends DocumentTask {
   }
   override async getScanGoods(code: string) {
     const listed = this.tableData.find(line => isNamed(line, code))
-    if (listed) await this.operate(listed)
+    if (listed) await this.operate(listed, true)
     else if (this.adds) await super.getScanGoods(code)
   }
 

@@ -138,7 +138,8 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
 
   // ---- finding a line ----
 
-  async operate(line: PickLine): Promise<void> {
+  /** Opens a line that was tapped, or that a scanned code has led to. */
+  async operate(line: PickLine, isScanned = false): Promise<void> {
     const { handling, show, form } = this.task
     // who could take the work up again is told how it stands
     if (!handling.open && !show) toast(form.handleStateText)
@@ -148,7 +149,8 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     if (!item) return
     this.place = {}
     const shown = this.task.tellsBoxes ? item : { ...item, boxedNum: '' }
-    await open(ControlGood, { popup: new PickPopup(this, { item: shown, type: 'edit', index }) })
+    const again = isScanned && toNumber(item.unitCount) > 0
+    await open(ControlGood, { popup: new PickPopup(this, { item: shown, type: 'edit', index, again }) })
     // who gives a pick without an answer up sees what has become of it
     if (this.task.opened === this) await this.settled()
   }
@@ -163,7 +165,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   private readonly scanned = new CodeQueue(async code => {
     if (this.task.opened !== this || !this.task.handling.open) return false
     const line = this.lines[bestMatch(this.lines, code)]
-    if (line) await this.operate(line)
+    if (line) await this.operate(line, true)
     else this.scanned.miss('未查询到商品', code)
     return true
   })

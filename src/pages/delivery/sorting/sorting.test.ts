@@ -349,6 +349,25 @@ test('store by store a scanned code opens its goods; the next one waits until th
   await vi.waitUntil(() => overlay.toast === '未查询到商品：nothing')
 })
 
+test('what a second pallet holds takes no place of what was picked off the first one', async () => {
+  const page = await openTask()
+  page.method = 'BRANCH'
+  await page.init()
+  const list = await openRow(page)
+  for (const [figure, kept] of [
+    ['2', '2'],
+    ['5', 2],
+  ]) {
+    list.find('100001')
+    const popup = (await shown(ControlGood)).props.popup as PickPopup
+    popup.start()
+    popup.focusFirst()
+    await popup.changeValue(figure!)
+    expect(popup.goodMsg.unitCount).toBe(kept)
+    if (figure === '2') await enter(popup)
+  }
+})
+
 test('the search follows its text, and a code that names a goods opens it', async () => {
   const page = await openTask()
   const [goods] = page.rows
