@@ -70,6 +70,7 @@ export class CodeQueue {
         const isTaken = await this.bring(next)
         const hasEnded = currentSession() !== session
         if (isTaken && !hasEnded) {
+          if (next.state !== 'over') found(next.code)
           next.end()
           continue
         }

@@ -357,12 +357,12 @@ test('what a second pallet holds takes no place of what was picked off the first
   for (const [figure, kept] of [
     ['2', '2'],
     ['5', 2],
-  ]) {
+  ] as const) {
     list.find('100001')
     const popup = (await shown(ControlGood)).props.popup as PickPopup
     popup.start()
     popup.focusFirst()
-    await popup.changeValue(figure!)
+    await popup.changeValue(figure)
     expect(popup.goodMsg.unitCount).toBe(kept)
     if (figure === '2') await enter(popup)
   }
