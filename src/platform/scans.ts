@@ -119,7 +119,7 @@ export class Scan implements Keypad {
   end(): void {
     const isLatest = latest === this
     // what a scanner has read in vain may still get its figure
-    const isAwaited = this.state === 'over' && this.isScanned && this.isRecent && !this.hasFigure
+    const isAwaited = this.state === 'over' && this.isScanned && this.isRecent && !this.keys
     // who has touched the popup has read what waited, and typed it there himself
     const isSeen = this.state === 'open' && !this.isRecent
     const begun = isLatest ? this.keys.slice(this.keys.lastIndexOf('⏎') + 1) : ''
@@ -133,8 +133,8 @@ export class Scan implements Keypad {
     if (rest && !isSeen) this.refuse(rest)
   }
 
-  /** It is named with all that was typed for it, and takes no more. */
-  drop(): void {
+  /** It takes no more keys. */
+  letGo(): void {
     if (latest === this) latest = undefined
   }
 }

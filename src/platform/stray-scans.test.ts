@@ -61,6 +61,30 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
     key(`69011000${end}`, 400)
     expect([price.value, overlay.toast]).toEqual(['6.5', stray('69011000')])
   }
+  const enter = (pause: number) => {
+    now += pause
+    const event = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })
+    price.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: now }))
+  }
+  // letters at a scanner's pace are none, and a short code ends as fast as it came
+  for (const code of ['https://a.cn/?id=77', '100003']) {
+    now += 400
+    for (const sign of code) key(sign, 8)
+    enter(8)
+    expect([price.value, overlay.toast]).toEqual(['6.5', stray(code)])
+  }
+  // but an amount that is copied, or typed in a hurry, is one
+  for (const [amount, left] of [
+    ['¥1,280.00', '¥1,280.00'],
+    ['1280.00元', '1280.00'],
+    ['1280', '1280'],
+  ]) {
+    price.select()
+    key(amount!, 400)
+    enter(150)
+    expect(price.value).toBe(left)
+  }
+  price.select()
   now += 400
   for (const digit of '12.33333333') key(digit, 100)
   expect(price.value).toBe('12.33')

@@ -505,8 +505,9 @@ test('one or two digits, typed after an unknown code, open no goods but the one 
     { ...soap, code: '6901,43' },
   ]
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
-  void page.scanGoods('43')
-  expect((await shown(ControlGood)).props).toMatchObject({ popup: { goodMsg: { no: 'G2' } } })
+  const scanned = page.scanGoods('43')
+  expect((await answer(ControlGood)).popup).toMatchObject({ goodMsg: { no: 'G2' } })
+  await scanned
 })
 
 test('codes that have waited and bring nothing are all named until the user looks, but for those that come again', async () => {

@@ -287,6 +287,35 @@ test('a slow scanner that reads the next code while a popup opens leaves no digi
   expect([shown(), overlay.waiting[0]?.text]).toEqual(['', '待录入：69000002'])
 })
 
+test('goods that are scanned into the remark of an open popup wait like others, and the remark stays as it was', async () => {
+  await work('690001 WAIT')
+  const popup = document.body.appendChild(document.createElement('div'))
+  popup.className = 'popup'
+  const remark = popup.appendChild(document.createElement('textarea'))
+  const type = async (text: string, pause: number) => {
+    for (const sign of text) {
+      await vi.advanceTimersByTimeAsync(pause)
+      const event = (name: string, terms: object) =>
+        Object.defineProperties(new Event(name, { bubbles: true, cancelable: true }), {
+          timeStamp: { value: performance.now() },
+          ...Object.fromEntries(Object.entries(terms).map(([key, value]) => [key, { value }])),
+        })
+      if (!remark.dispatchEvent(event('keydown', { key: sign === '⏎' ? 'Enter' : sign })) || sign === '⏎') continue
+      remark.dispatchEvent(event('beforeinput', { data: sign }))
+      remark.value += sign
+      remark.dispatchEvent(event('input', { data: sign }))
+    }
+  }
+  touch()
+  await type('urgent 12', 120)
+  await vi.advanceTimersByTimeAsync(400)
+  await type('690002⏎', 8)
+  expect([remark.value, overlay.waiting[0]?.text]).toEqual(['urgent 12', '待录入：690002'])
+  popup.remove()
+  await work('7⏎ TOUCH 5⏎ WAIT ⏎')
+  expect(stored).toEqual(['690001 5', '690002 7'])
+})
+
 test('whatever slips, no goods get the figure of others, and none is lost', async () => {
   const goods = fc.record({
     known: fc.boolean(),

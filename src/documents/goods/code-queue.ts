@@ -2,8 +2,8 @@ import { markRaw, watch } from 'vue'
 import { currentSession } from '@/common/session'
 import { isOverlaid } from '@/platform/dialogs'
 import { NEXT_KEY } from '@/platform/key-run'
-import { CODES_STAND, found, miss } from '@/platform/missed-codes'
-import { overlay, toastFailure } from '@/platform/overlay'
+import { found, miss } from '@/platform/missed-codes'
+import { overlay } from '@/platform/overlay'
 import { keysKnown } from '@/platform/own-keys'
 import { keypadAbove, type Scan, wait } from '@/platform/scans'
 
@@ -77,9 +77,10 @@ export class CodeQueue {
         // until the next task, nothing but the end of the session is said
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
         const why = hasEnded ? overlay.toast && `${overlay.toast}；` : this.why()
-        const left = [next, ...this.scans]
-        toastFailure(`${why}未录入${left.map(({ name }) => name).join('、')}`, CODES_STAND)
-        for (const scan of left) scan.drop()
+        for (const scan of [next, ...this.scans]) {
+          miss(`${why}未录入`, scan.code, scan.typed)
+          scan.letGo()
+        }
         return
       }
     } finally {
