@@ -2,8 +2,8 @@
 import { afterEach, expect, test } from 'vitest'
 import { type App, createApp, h, nextTick, ref } from 'vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
-import { NEXT_KEY } from '@/platform/key-run'
 import { touched } from '@/platform/scans'
+import { NEXT_KEY } from '@/platform/stray-scans'
 import ScanField from './ScanField.vue'
 
 let app: App

@@ -1,12 +1,11 @@
-/** The longest time between two keys of a slow scanner, in milliseconds. Nobody means to type so much at a button. */
-export const NEXT_KEY = 300
+import { NEXT_KEY, SHORTEST_CODE } from './stray-scans'
+
 /** The link to a scanner may hang in the middle of a code. */
 export const HANGS = 1000
 /** The keys of one code, or its CR and LF, follow one another closer than this. */
 export const CLOSE = 100
 /** A scanner's keys follow one another faster than anybody types. */
 const SCANNED = 80
-export const SHORTEST_CODE = 4
 /** So many digits without a pause are a barcode, and no price or quantity. */
 export const SHORTEST_BARCODE = 8
 

@@ -1,9 +1,9 @@
 import { isOverlaid } from './dialogs'
-import { CLOSE, HANGS, KeyRun, NEXT_KEY, plain } from './key-run'
+import { CLOSE, HANGS, KeyRun, plain } from './key-run'
 import { CODES_STAND } from './missed-codes'
 import { overlay, toastFailure } from './overlay'
 import { isForMissed, keypadAbove, read, taker, touched } from './scans'
-import { claims, takesText } from './stray-scans'
+import { claims, NEXT_KEY, takesText } from './stray-scans'
 
 /*
  * The device's own keys and a scanner's codes come to the same field. Each key goes where a figure's would, until its run turns out

@@ -1,7 +1,9 @@
-import { keepTyped } from './keep-typed'
-import { KeyRun, SHORTEST_CODE } from './key-run'
 import { toastFailure } from './overlay'
 import { selectText } from './select-text'
+
+/** The longest time between two keys of a slow scanner, in milliseconds. Nobody means to type so much at a button. */
+export const NEXT_KEY = 300
+export const SHORTEST_CODE = 4
 
 /** Whether what is typed goes into an element. */
 export const takesText = (element: EventTarget | null): boolean =>
@@ -32,23 +34,23 @@ export const tellStray = (code: string) =>
  * its Enter would press the button that was tapped last.
  */
 export function watchStrayScans(): void {
-  let run = new KeyRun()
+  let code = ''
+  let last = 0
   const typed = (event: KeyboardEvent) => {
-    const { key, target, timeStamp } = event
     if (claims.key(event)) return
-    if (!run.takes(timeStamp) || takesText(target)) run = new KeyRun()
-    if (takesText(target)) return
-    if (key.length === 1) run.add(key, timeStamp)
-    if (key !== 'Enter') return
-    if (run.text.length >= SHORTEST_CODE) {
+    if (event.timeStamp - last > NEXT_KEY || takesText(event.target)) code = ''
+    last = event.timeStamp
+    if (takesText(event.target)) return
+    if (event.key.length === 1) code += event.key
+    if (event.key !== 'Enter') return
+    if (code.length >= SHORTEST_CODE) {
       event.preventDefault()
-      tellStray(run.text)
+      tellStray(code)
     }
-    run = new KeyRun()
+    code = ''
   }
   addEventListener('keydown', typed, true)
   addEventListener('pointerdown', () => claims.touch(), true)
-  keepTyped()
   endSearches()
   replaceSearched()
 }

@@ -1,11 +1,11 @@
 import { markRaw, watch } from 'vue'
 import { currentSession } from '@/common/session'
 import { isOverlaid } from '@/platform/dialogs'
-import { NEXT_KEY } from '@/platform/key-run'
 import { found, miss } from '@/platform/missed-codes'
 import { overlay } from '@/platform/overlay'
 import { keysKnown } from '@/platform/own-keys'
 import { keypadAbove, type Scan, wait } from '@/platform/scans'
+import { NEXT_KEY } from '@/platform/stray-scans'
 
 /**
  * Scanned codes, taken one after the other. Those that come while a popup is open, something is sent or another code is
