@@ -78,3 +78,33 @@ test('a new card is opened, found by its phone, charged once although the answer
   await back()
   await expect(cards).toBeVisible()
 })
+
+test('who was looked for last pays: a number that was only typed comes first, and a sheet outlives a tap beside it', async ({
+  page,
+}) => {
+  await signIn(page, 'lin', '#/pages/pagesMemberCard/memberCard/index')
+  const { button, sheet } = new DocumentSteps(page)
+  await page.getByRole('button', { name: /王丽华/ }).click()
+  const card = page.getByRole('region', { name: '会员卡' })
+  await expect(card).toContainText('8800000001')
+
+  await button('充减储值').click()
+  await page.getByRole('radio', { name: '减' }).click()
+  await page.getByLabel('冲减金额').last().fill('50')
+  await page.waitForTimeout(400)
+  await page.mouse.click(195, 12)
+  await page.waitForTimeout(400)
+  await expect(sheet('会员充值').getByLabel('冲减金额')).toHaveValue('50')
+  await button('关闭').click()
+
+  // a scanner without an Enter
+  await expect(page.getByLabel('请输入会员手机号或卡号')).toBeFocused()
+  await page.keyboard.type('8800000005')
+  await button('充减储值').click()
+  await expect(card).toContainText('8800000005')
+  await expect(sheet('会员充值')).toBeHidden()
+  await page.keyboard.type('8800009999')
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('未查询到会员信息')).toBeVisible()
+  await expect(card).toBeHidden()
+})

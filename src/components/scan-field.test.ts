@@ -22,11 +22,13 @@ test('a search field keeps its text, to be replaced by the next code or emptied'
   const text = ref('')
   const listens = ref(true)
   const codes: string[] = []
+  let left = 0
   app = createApp(() =>
     h(ScanField, {
       ...{ label: '简码', keeps: true, beneath: true, listens: listens.value, modelValue: text.value },
       'onUpdate:modelValue': value => (text.value = value),
       onConfirm: code => codes.push(code),
+      onBlur: () => left++,
     }),
   )
   const root = document.body.appendChild(document.createElement('div'))
@@ -41,6 +43,10 @@ test('a search field keeps its text, to be replaced by the next code or emptied'
   expect([document.activeElement, field().inputMode]).toEqual([field(), 'text'])
   field().value = 'bg'
   field().dispatchEvent(new Event('input'))
+  // a call comes, and the app loses the focus: the field itself doesn't
+  field().dispatchEvent(new FocusEvent('blur'))
+  await settle()
+  expect([field().inputMode, field().selectionStart, left]).toEqual(['text', 2, 0])
   field().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
   await settle()
   expect([codes, text.value, field().inputMode]).toEqual([['bg'], 'bg', 'none'])

@@ -3,6 +3,7 @@ import { today } from '@/common/date-helper'
 import { userInfo } from '@/common/session'
 import type { FormRow } from '@/forms/form-row'
 import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectCustomer } from '@/select-model'
 import { answer, openScreen, say, useDesk } from '@/testing/desk'
@@ -124,6 +125,23 @@ describe('opening a card', () => {
     expect(page.form.sn).toBe('')
   })
 
+  test('another kind of card begins with an amount of its own, also where it has no number yet or its rule does not come', async () => {
+    const page = await begin({ memberGenNo: 'PHONE' })
+    await type(page, '手机号', FREE)
+    await pick(page, '卡号')
+    await pickType(page, { id: '701', name: '金卡' })
+    await type(page, '充值金额', '3000')
+    // the number goes with its phone
+    await type(page, '手机号', '13700000002')
+    await pickType(page, { id: '702', name: '银卡' })
+    await pick(page, '卡号')
+    expect(page.form).toMatchObject({ sn: '13700000002', amount: 0 })
+    await type(page, '充值金额', '3000')
+    await office.order('on', { path: 'getRechargeRule', refuse: true })
+    await pickType(page, { id: '704', name: '终身卡' })
+    expect(page.form.amount).toBe(0)
+  })
+
   test('a typed number that is taken goes, and a save that was tapped with it says why', async () => {
     const page = await begin({ memberGenNo: 'MANUAL' })
     await type(page, '手机号', FREE)
@@ -201,7 +219,8 @@ describe('opening a card', () => {
     await page.saveGoods()
     expect(overlay.toast).toBe('保存没有收到结果，可能已经生成')
     const again = page.saveGoods()
-    expect(await say(false)).toContain('上次保存没有收到结果')
+    const question = await answer(QuestionDialog)
+    expect(question).toMatchObject({ text: expect.stringContaining('上次保存没有收到结果'), danger: true })
     await again
     expect(await opened()).toMatchObject([{ cardId: '8501', deposit: 20, sn: card.sn }])
 

@@ -219,7 +219,8 @@ export class OpenCard extends RecordEdit<NewCard> {
   private async takeCard(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSame = sameId(card.cardId, cardId) && sameId(card.cardTypeId, cardTypeId)
-    this.set(card)
+    // what it begins with may only come with its number
+    this.set(isSame || !cardTypeId ? card : { ...card, amount: 0 })
     await this.queryRule(!isSame || toNumber(amount) === 0)
   }
 
@@ -399,7 +400,7 @@ export class OpenCard extends RecordEdit<NewCard> {
   protected override async mayGoAgain(): Promise<boolean> {
     this.since = await unansweredSince(this.key)
     const question = `上次${this.unanswered}。\n上次保存：${this.since}\n是否再次保存?`
-    const goes = await (this.since ? ask(question) : super.mayGoAgain())
+    const goes = await (this.since ? ask(question, { danger: true }) : super.mayGoAgain())
     return goes && markUnanswered(this.key, this.since)
   }
 

@@ -160,10 +160,16 @@ describe('what is sent', () => {
       '会员卡有变动，储值余额：240.00',
       240,
     ])
+    // what was typed for another balance isn't sent a tap later
+    expect([await press(), overlay.toast]).toEqual([false, '储值余额有变动，请重新输入退还余额'])
     page.set({ amount: '220' })
     await office.order('on', { path: 'fetchCardById', refuse: true })
     expect([await press(), await sent('checkout')]).toEqual([false, []])
-    expect([await press(), (await sent('checkout')).length]).toEqual([true, 1])
+    // nor is it after a lost answer
+    await office.order('on', { path: 'checkout', drop: true })
+    expect([await press(), await press(), overlay.toast, (await sent('checkout')).length]).toEqual([
+      ...[false, false, '储值余额有变动，请重新输入退还余额', 1],
+    ])
   })
 
   test.each([
@@ -308,7 +314,8 @@ describe('money is booked once', () => {
     await office.order('on', { path, httpStatus: 502, body: '<html>502</html>' })
     expect(await press()).toBe(false)
     const again = press()
-    expect(await say(false)).toMatch(new RegExp(`\n上次保存：.*\n${stake}\n是否`))
+    const { text, danger } = await answer(QuestionDialog)
+    expect([text, danger]).toEqual([expect.stringMatching(new RegExp(`\n上次保存：.*\n${stake}\n是否`)), true])
     await again
   })
 
@@ -391,19 +398,45 @@ describe('one card and the next', () => {
     }
   })
 
-  test('a card that is scanned while something is done with another stays away', async () => {
+  test('who is scanned while another is looked up, or something begins or ends with his card, takes his place', async () => {
     const desk = await find()
-    // a number that was looked up before is no other code
-    desk.keyword = '8800009999'
-    await desk.search()
-    const { press } = await begin(desk, '充减储值', { amount: '50', ...cash })
-    for (const code of ['8800000002', '8800009999']) {
-      desk.keyword = code
-      await desk.search()
-      expect([overlay.toast, desk.keyword]).toEqual([`未录入${code}`, ''])
+    const scan = (number: string) => {
+      desk.keyword = number
+      return desk.search()
     }
-    await press()
-    expect([desk.member?.sn, desk.member?.remainingAmount]).toEqual([WANG, 190])
+    await office.order('on', { path: 'findMemberByCardNo', delay: 100 })
+    await Promise.all([scan('8800000002'), scan('8800000005')])
+    expect([desk.member?.sn, desk.keyword]).toEqual(['8800000005', ''])
+    await office.order('on', { path: 'queryPayList', delay: 100 })
+    await Promise.all([desk.operate(operations[0]![0]!), scan(WANG)])
+    expect([desk.member?.sn, dialogs]).toEqual([WANG, []])
+
+    const { press } = await begin(desk, '充减储值', { amount: '50', ...cash })
+    await office.order('on', { path: 'fetchCardById', delay: 200 })
+    const pressed = press()
+    await expect.poll(() => dialogs.length).toBe(0)
+    // what is begun while he is looked up is the next one's
+    const searching = scan('8800000002')
+    desk.keyword = '88'
+    await searching
+    expect([await pressed, desk.member?.sn, desk.keyword]).toEqual([true, '8800000002', '88'])
+  })
+
+  test('while the next member is not found, or his number only typed, nothing is done with the card before', async () => {
+    const desk = await find()
+    for (const act of [() => desk.operate(operations[0]![0]!), () => desk.queryDetails()]) {
+      desk.keyword = '8800000002'
+      await act()
+      expect([desk.member?.sn, dialogs]).toEqual(['8800000002', []])
+      await office.order('on', { path: 'findMemberByCardNo', drop: true })
+      desk.keyword = WANG
+      await act()
+      expect([desk.member, desk.keyword]).toEqual([undefined, WANG])
+      await desk.search()
+    }
+    // a second tap on the search looks for nobody
+    await desk.search()
+    expect([desk.member?.sn, overlay.toast]).toEqual([WANG, '请输入会员手机号或卡号'])
   })
 
   test('money goes to the member who is shown', async () => {
@@ -458,16 +491,17 @@ describe('finding a card', () => {
     await desk.getData()
     expect([desk.member?.sn, desk.keyword]).toEqual(['8800000003', ''])
 
+    const { member } = desk
     desk.keyword = '404'
     await desk.search()
-    expect([overlay.toast, desk.keyword, desk.member?.sn]).toEqual(['未查询到会员信息', '', '8800000003'])
+    expect([overlay.toast, desk.keyword, desk.member]).toEqual(['未查询到会员信息', '', undefined])
     // a failure isn't none, whatever comes with it
     await office.order('on', { path: 'findMemberByCardNo', reply: { status: 500, message: '系统繁忙', content: [] } })
     desk.keyword = WANG
     await desk.search()
     expect([overlay.toast, desk.keyword]).toEqual(['系统繁忙', WANG])
     // but a server that names no status has not failed
-    await office.order('on', { path: 'findMemberByCardNo', reply: { content: [desk.member] } })
+    await office.order('on', { path: 'findMemberByCardNo', reply: { content: [member] } })
     await desk.search()
     expect([desk.member?.sn, desk.keyword]).toEqual(['8800000003', ''])
   })

@@ -4,7 +4,7 @@ import { sameId } from '@/common/ids'
 import { userInfo } from '@/common/session'
 import { open } from '@/platform/dialogs'
 import { push, type Screen } from '@/platform/navigation'
-import { saidNow, toastFailure } from '@/platform/overlay'
+import { saidNow, toast, toastFailure } from '@/platform/overlay'
 import { CARD_PERMISSIONS, findCards, lookUp, type MemberCard } from '../member-card'
 import CardDialog from './CardDialog.vue'
 import { CardOperation, type Fields, type Operation } from './card-operation'
@@ -24,10 +24,10 @@ export class CardDesk extends Behaviour {
   /** The card as shown is no longer what the server has: nothing is done with it before it has been loaded. */
   outdated = false
   private cardId: string
-  /** A card is being looked up, or something is done with the one that is shown. */
+  /** Something is done with the card. */
   private busy = false
-  /** What is being looked up. */
-  private searched = ''
+  /** Counts who was looked for: what was asked before says nothing of the last. */
+  private searches = 0
   private readonly kept = new Map<Operation, { cardId: string; fields: Fields }>()
 
   constructor(private readonly screen: Pick<Screen, 'query' | 'onLeave'>) {
@@ -63,51 +63,54 @@ export class CardDesk extends Behaviour {
     return this.member
   }
 
-  /** Does one thing at a time: no other card comes to the counter while something is done with this one. */
-  private async alone(work: () => Promise<void>): Promise<void> {
+  /**
+   * Finds a card by its number, or the member's phone. Who was looked for last pays: until he is found, nobody else's card stands
+   * here.
+   */
+  async search(): Promise<void> {
+    const search = ++this.searches
+    const word = this.keyword.trim()
+    if (word) {
+      this.member = undefined
+      this.cardId = ''
+      this.outdated = false
+    }
+    const found = await reading('正在加载...', () => findCards(word))
+    if (!found || search !== this.searches) return
+    // the next number may have been begun
+    if (this.keyword.trim() === word) this.keyword = ''
+    // after a second tap "none" would be read as said of the first one's member
+    if (found.length === 0) return word ? toastFailure('未查询到会员信息') : toast('请输入会员手机号或卡号')
+    const card = found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0]
+    if (card) this.show(card)
+  }
+
+  /** Does one thing at a time with the card. A number that was only typed is the next member's: the user sees first who that is. */
+  private async withCard(work: (card: MemberCard) => Promise<unknown>): Promise<void> {
+    if (this.keyword.trim()) return this.search()
+    if (this.busy || !this.member) return
     this.busy = true
     try {
-      await work()
+      await work(this.member)
     } finally {
       this.busy = false
     }
   }
 
-  /** Finds a card by its number, or the member's phone. */
-  async search(): Promise<void> {
-    const word = this.keyword.trim()
-    if (this.busy) {
-      // a second tap
-      if (word === this.searched) return
-      toastFailure(`未录入${word}`)
-      // it would stand above another member's card
-      this.keyword = ''
-      return
-    }
-    this.searched = word
-    await this.alone(async () => {
-      const found = await reading('正在加载...', () => findCards(word))
-      this.searched = ''
-      if (!found) return
-      this.keyword = ''
-      if (found.length === 0) return toastFailure('未查询到会员信息')
-      const card = found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0]
-      if (card) this.show(card)
-    })
-  }
-
   /** Opens the dialog of an operation, and shows what it has made of the card. */
-  async operate(operation: Operation): Promise<void> {
-    if (!this.busy) await this.alone(() => this.carryOut(operation))
+  operate(operation: Operation): Promise<void> {
+    return this.withCard(member => this.carryOut(operation, member))
   }
 
-  private async carryOut(operation: Operation): Promise<void> {
-    const card = this.outdated || operation.replaces ? await this.getData() : this.member
+  private async carryOut(operation: Operation, member: MemberCard): Promise<void> {
+    const card = this.outdated || operation.replaces ? await this.getData() : member
     if (!card) return
     const before = this.kept.get(operation)
     const kept = before && only(before.fields, sameId(before.cardId, card.id) ? operation.keeps! : CHOSEN)
     const page = new CardOperation(operation, card, () => this.getData(card.id), this.screen, kept)
     if (operation.before && !(await operation.before(page))) return
+    // the next member was scanned meanwhile
+    if (!sameId(card.id, this.cardId)) return
     const answer = open(CardDialog, { page })
     void operation.opened?.(page)
     const done = await answer
@@ -115,11 +118,12 @@ export class CardDesk extends Behaviour {
     if (keeps) this.kept.set(operation, { cardId: card.id, fields: only(page.form, keeps) })
     if (!done) return
     const repeat = saidNow('操作成功')
-    if (!(await this.getData())) repeat()
+    await this.getData(card.id)
+    if (this.outdated) repeat()
   }
 
-  async queryDetails(): Promise<void> {
-    if (this.member) await open(DetailsCom, { member: this.member })
+  queryDetails(): Promise<void> {
+    return this.withCard(member => open(DetailsCom, { member }))
   }
 
   addMember(): void {

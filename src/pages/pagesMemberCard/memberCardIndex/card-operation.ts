@@ -41,6 +41,8 @@ export interface Fields {
   birthday?: string
   deposit?: string
   payAmount?: string
+  /** What was typed is for another balance than the card has by now. */
+  isOutdated?: boolean
 }
 
 /** Why something can't be sent, and the field to mend. */
@@ -71,6 +73,8 @@ export interface Operation {
   body: (form: Fields, card: MemberCard) => Parameters
   /** What it changes on the card each time that it is sent. Where there is nothing, sending it again does no harm. */
   books?: (card: MemberCard) => readonly string[]
+  /** What becomes of its fields where that has changed since the user read it. */
+  anew?: Fields
   /** What is said when it is done, where that isn't the server's message; empty for nothing. */
   done?: (form: Fields) => string | undefined
 }
@@ -104,8 +108,10 @@ export class CardOperation extends Edit {
     return `${this.card.id}/${this.operation.entry}`
   }
 
+  /** Takes what the user has entered. */
   set(fields: Fields): void {
     Object.assign(this.form, fields)
+    this.unsaved = true
   }
   enter({ field, write }: FormRow<CardOperation, Fields>, value: unknown): void {
     if (write) write(this, value)
@@ -126,27 +132,29 @@ export class CardOperation extends Edit {
   async loadPoints(): Promise<void> {
     const { merchantId } = this.form
     const { id: cardId, memberId } = this.card
-    this.set({ curPoint: undefined })
+    this.form.curPoint = undefined
     const query = { merchantId, cardId, memberId }
     const reply = await reading('加载中', () =>
       lookUp<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
     )
-    if (sameId(merchantId, this.form.merchantId)) this.set({ curPoint: reply?.content?.curPoint })
+    if (sameId(merchantId, this.form.merchantId)) this.form.curPoint = reply?.content?.curPoint
   }
 
   /** Sends it. True once the server has carried it out. */
   async confirm(): Promise<boolean> {
     let done = false
     await this.submit(async () => {
-      const refusal = this.operation.check?.(this.form)
-      if (refusal) {
-        toast(refusal[0])
-        this.pointed = refusal[1]
-        return
-      }
-      if (await this.mayGo()) done = await this.carryOut()
+      if (this.isComplete() && (await this.mayGo())) done = await this.carryOut()
     })
     return done
+  }
+  /** Otherwise the user is told what is missing, and led there. */
+  private isComplete(): boolean {
+    const refusal = this.operation.check?.(this.form)
+    if (!refusal) return true
+    toast(refusal[0])
+    this.pointed = refusal[1]
+    return false
   }
 
   /** Whether it is to be sent, although an earlier one may have been carried out. */
@@ -159,15 +167,21 @@ export class CardOperation extends Edit {
     const looks = replaces || this.since !== ''
     return (!looks || (await this.hasSeen(books))) && markUnanswered(this.key, this.since)
   }
-  /** Whether what it ends is still what the user saw as he entered his figures. Otherwise he is told, and enters them anew. */
+  /** Whether what it ends is still what the user saw as he entered his figures. Otherwise he is told. */
   private async hasSeen(books: NonNullable<Operation['books']>): Promise<boolean> {
-    const seen = books(this.card).join('，')
     const card = await this.reload()
     if (!card) return false
+    const isSame = this.take(card)
+    if (!isSame) toastFailure(`会员卡有变动，${books(card).join('，')}`, 3000)
+    return isSame
+  }
+  /** Shows the card as it is by now. True where it holds what the user has seen. */
+  private take(card: MemberCard): boolean {
+    const { books, anew } = this.operation
+    const [seen, now] = [this.card, card].map(one => books?.(one).join())
     this.card = card
-    const now = books(card).join('，')
-    if (now !== seen) toastFailure(`会员卡有变动，${now}`, 3000)
-    return now === seen
+    if (seen !== now) Object.assign(this.form, anew)
+    return seen === now
   }
   /** What others have changed since stays, but where the user has changed the same. He is asked, as with every record. */
   private async keepsOthers(fields: NonNullable<Operation['fields']>): Promise<boolean> {
@@ -187,8 +201,9 @@ export class CardOperation extends Edit {
     // who doesn't see what is on the card can't tell
     const card = await this.reload()
     if (!card) return false
-    this.card = card
-    return ask([`上次${UNKNOWN}。`, `上次保存：${this.since}`, ...books(card), '是否再次保存?'].join('\n'))
+    this.take(card)
+    const question = [`上次${UNKNOWN}。`, `上次保存：${this.since}`, ...books(card), '是否再次保存?'].join('\n')
+    return this.isComplete() && ask(question, { danger: true })
   }
 
   private async carryOut(): Promise<boolean> {
@@ -203,7 +218,7 @@ export class CardOperation extends Edit {
     if (done) toastSuccess(said?.(this.form) ?? (reply?.message || '操作成功'))
     else if (isRefused(reply)) tellFailure(reply, '操作失败')
     else {
-      this.card = (await this.reload()) ?? this.card
+      this.take((await this.reload()) ?? this.card)
       await this.operation.opened?.(this)
       toastFailure(UNKNOWN, 3000)
     }

@@ -342,8 +342,11 @@ const backCard: Operation = {
     figure('退还卡费', 'payAmount'),
     remark,
   ],
+  check: ({ isOutdated, amount }) =>
+    isOutdated && !amount ? ['储值余额有变动，请重新输入退还余额', 'amount'] : undefined,
   path: 'member/member/checkout',
   books: card => [balance(card)],
+  anew: { amount: '', isOutdated: true },
   // a typed "0" says that nothing is paid back, an empty text says nothing
   body: ({ merchantId, password, amount, payAmount, deposit, remark }, { id }) => ({
     cardId: id,
