@@ -353,6 +353,24 @@ test('one document for several kinds of price shows and warns of those that were
   expect([page.state, (await lookUp(page.voucherType)).price]).toEqual(['3', 5.7])
 })
 
+test.each<[changes: string[], sellWay: string, typesCosts: boolean, Adjusted | '']>([
+  [['havePurchasePrice', 'haveSalePrice'], 'NORMAL', true, 'purchasePrice'],
+  [['havePurchasePrice', 'haveSalePrice'], 'LEASE', true, ''],
+  [['havePurchasePrice', 'haveSalePrice'], 'NORMAL', false, 'price'],
+  [['haveSalePrice'], 'NORMAL', true, 'price'],
+  [['haveLadderPrice'], 'NORMAL', true, 'ladderPrice1'],
+])('of a document that changes %j, goods sold as %s open where costs are typed (%s) with %j', async (...one) => {
+  const [changes, sellWay, typesCosts, figure] = one
+  const page = await open('changePrice')
+  Object.assign(page.form, Object.fromEntries(changes.map(kind => [kind, true])))
+  Object.assign(page.settingForm, { improveAdjustEnable: false, improveNormalAdjustEnable: typesCosts })
+  const popup = await priced(page, { ...(await lookUp(page.voucherType)), sellWay })
+  popup.focusFirst()
+  await press(popup, '3')
+  // a figure that was meant for none is looked for before the line goes on
+  expect([popup.focusKey, (await popup.changeValue('enter')) !== undefined]).toEqual([figure, figure !== ''])
+})
+
 test('organisations: chosen ones are sent, locked by the lines, and decide which rates show', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page)
