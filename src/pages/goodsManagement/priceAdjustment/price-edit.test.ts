@@ -201,6 +201,19 @@ test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
   expect(await asked()).toHaveLength(1)
 })
 
+test.each([{ drop: true }, { refuse: true }])(
+  'who approves a price hears of shelf labels that keep the old one: %o',
+  async how => {
+    const page = await open('retailPriceAdjust')
+    page.tableData = [await lookUp(page.voucherType)]
+    await page.saveOrder('NOAUDIT')
+    await desk.order('on', { path: 'getSyncDatas', ...how })
+    await approve(page)
+    await vi.waitFor(() => expect(overlay.toast).toMatch(/^单据已审核.*未下发.*同步/))
+    expect(page.state).toBe('3')
+  },
+)
+
 test('of several who approve a price, only the last one sends it to the devices', async () => {
   const voucherType = 'SL_GOODS_ADJUST_PRICE_SALE_PRICE'
   const details = [await lookUp(voucherType)]
