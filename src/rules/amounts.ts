@@ -16,9 +16,12 @@ export const sameFigure = (one: unknown, other: unknown): boolean =>
 export const ifKnown = (count: unknown, show: (count: unknown) => string): string =>
   isMissing(count) ? '--' : show(count)
 
-/** A stock in small units, as so many of the goods' own unit: to the gram, for who takes all of it types what he reads. */
-export const stockInUnits = (small: unknown, ratio: unknown, show: (count: unknown) => string = whole): string =>
-  ifKnown(small, () => show($calculate.chu(small, toNumber(ratio) || 1)))
+/**
+ * A stock in small units, as so many of the goods' own unit: to the gram, whatever decimals the user has set, for who takes all
+ * of it types what he reads.
+ */
+export const stockInUnits = (small: unknown, ratio: unknown): string =>
+  ifKnown(small, () => whole($calculate.chu(small, toNumber(ratio) || 1)))
 
 export const countOf = ({ count }: GoodsLine): number => toNumber(count)
 /** How many there are with those that are given. */

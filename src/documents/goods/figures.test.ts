@@ -1,8 +1,11 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { money } from '@/common/number-format'
+import { userInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
+import { ranges } from '@/pages/goodsManagement/priceAdjustment/changePrice/ranges'
 import { dialogs } from '@/platform/dialogs'
+import { storage } from '@/platform/storage'
 import { amountOf, exactPrice } from '@/rules/amounts'
 import { SelectGoods } from '@/select-model'
 import { GoodsPicker } from '@/select-model/goods-picker'
@@ -106,9 +109,11 @@ test('in all functions small units never go out beside another quantity than the
   expect(tried).toContain('wholeaseManagement/salesOrder giftCount')
 })
 
-test('in all functions a stock stands in the unit of the quantity beside it, in the goods picker, too', async () => {
+test('in all functions a stock stands in the unit of the quantity beside it and to the gram, in the goods picker, too', async () => {
+  // some users see their documents' quantities without decimals
+  storage.setJson('info', { ...userInfo(), settings: { ORDER_COUNT_ACCURACY: '0' } })
   const stocks = ['stockCount', 'sysStockCount', 'merchantStockCount', 'outStockCount']
-  const line = { ...goods, ...Object.fromEntries(stocks.map(stock => [stock, 240])), centreStockCount: 480 }
+  const line = { ...goods, ...Object.fromEntries(stocks.map(stock => [stock, 296.28])), centreStockCount: 480 }
   const told: string[] = []
   const fromCentre: string[] = []
   for (const folder of folders) {
@@ -128,7 +133,36 @@ test('in all functions a stock stands in the unit of the quantity beside it, in 
     else told.push(`${folder} 选择商品 ${picker.inStock(line as GoodsRow)}`)
   }
   expect(told.length).toBeGreaterThan(10)
-  expect(told.filter(text => !text.endsWith(' 10'))).toEqual([])
+  expect(told.filter(text => !text.endsWith(' 12.345'))).toEqual([])
   // what a centre gives lies there
   expect(fromCentre).toEqual(['delivery/directTransfer', 'pagesDistribut/distributionOrders'])
+})
+
+test('in all functions what is typed without a look is for the same figure of each goods, or for none', async () => {
+  const kinds: GoodsLine[] = [
+    ...['NORMAL', 'JOINT_VENTURE', 'LEASE', 'CONSIGNMENT', 'CONSIGNMENT_POINT'].map(sellWay => ({ sellWay })),
+    ...['COMBINATION', 'WEIGH', 'NUMBER', 'MIXED', 'SPLIT'].map(goodsType => ({ goodsType })),
+    ...[{ hasFresh: true }, { smallGoodsId: '1' }, { hasWeigh: 1 }, { qualityPeriod: 30 }],
+  ]
+  const first: Record<string, string[]> = {}
+  for (const folder of folders) {
+    const page = await openEditor(folder)
+    await page.init()
+    // a document may change several prices, and what fresh goods cost only
+    Object.assign(page.form, Object.fromEntries(ranges.map(({ value }) => [value, true])))
+    Object.assign(page.settingForm, { improveAdjustEnable: true, improveNormalAdjustEnable: false })
+    const focused = kinds.map(kind => {
+      const popup = openLine(page, { ...goods, sellWay: 'NORMAL', goodsType: 'NORMAL', ...kind })
+      popup.focusFirst()
+      return popup.focusKey
+    })
+    first[folder] = [...new Set(focused)].filter(figure => figure !== '')
+  }
+  expect(Object.entries(first).filter(([, figures]) => figures.length > 1)).toEqual([])
+  expect(first).toMatchObject({
+    'goodsManagement/priceAdjustment/changePrice': ['purchasePrice'],
+    'goodsManagement/priceAdjustment/points': ['vipPoint'],
+    'goodsManagement/priceAdjustment/stairsPriceAdjust': ['ladderPrice1'],
+    'marketing/marketingList/PZJTJ': ['price'],
+  })
 })

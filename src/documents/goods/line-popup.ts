@@ -106,7 +106,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   protected abstract fields(): PopupField[]
   /** Whether a quantity that was emptied and left counts as none; otherwise the old one comes back. */
   readonly emptyIsNone: boolean = true
-  /** The figure that the user comes for, where that isn't the first one. */
+  /** The figure that the document is about, where that isn't simply the first one that can be typed. */
   protected readonly leading: LineField | undefined = undefined
   /** The field that holds the quantity in the goods' small unit, where the popup works it out. */
   readonly smallUnit: SmallUnit | undefined = undefined
@@ -198,13 +198,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   }
 
   /**
-   * The quantity, or what leads in its place, takes the keypad at once. But what a second pallet holds doesn't replace the first
-   * one's unseen.
+   * The quantity, or what leads in its place, takes the keypad at once: what is typed without a look is meant for it. Where it is
+   * closed for this goods, that is for no other figure. And what a second pallet holds doesn't replace the first one's unseen.
    */
   focusFirst(): void {
     if (this.operation.again) return
     const typed = this.figures.filter(field => field.typed)
-    const first = typed.find(({ key }) => key === this.leading) ?? typed[0]
+    const first = this.leading ? typed.find(({ key }) => key === this.leading) : typed[0]
     if (first) this.bindFocus(first)
   }
 

@@ -18,13 +18,19 @@ async function run(...replies: ResponseEnvelope[]) {
   const task = new SyncTask('7', { ...kinds, elecConfigList })
   void task.start()
   await vi.advanceTimersByTimeAsync(1000 * replies.length + 10)
-  return { running: task.running, told: task.told, labels: task.labelState, toast: overlay.toast }
+  return {
+    running: task.running,
+    hasFailed: task.hasFailed,
+    told: task.told,
+    labels: task.labelState,
+    toast: overlay.toast,
+  }
 }
 const told = (content: object) => ({ status: 2000, content })
 
 test('a refused progress says nothing of the task, which is followed to its end', async () => {
   const end = await run(told({ code: 1, step: 1, dzjqState: 1 }), {}, told({ code: '1', step: '4', dzjqState: 2 }))
-  expect(end).toEqual({ running: false, told: 2, labels: 2, toast: '同步完成' })
+  expect(end).toEqual({ running: false, hasFailed: false, told: 2, labels: 2, toast: '同步完成' })
   expect(post).toHaveBeenCalledWith(expect.any(String), { voucherId: '7', hasElecTag: true, hasElecScale: false })
 })
 
@@ -38,7 +44,12 @@ test('it is done once no device that was chosen has kept its old prices', async 
 })
 
 test('a failed task and a refused start are told as such', async () => {
-  expect(await run(told({ code: -1, dzjqState: -1 }))).toMatchObject({ running: false, labels: -1, toast: '同步失败' })
+  expect(await run(told({ code: -1, dzjqState: -1 }))).toMatchObject({
+    running: false,
+    hasFailed: true,
+    labels: -1,
+    toast: '同步失败',
+  })
   post.mockResolvedValue({ status: 5000, message: '价签服务未开通' })
   expect(await run()).toMatchObject({ running: false, labels: -1, toast: '价签服务未开通' })
 })

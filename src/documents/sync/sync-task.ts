@@ -54,10 +54,14 @@ type DeviceKind = 'tag' | 'scale'
 
 const FINISHED = 4
 
+/** How prices get to the devices after all. */
+export const BY_HAND = '请在单据列表中点击“同步”下发'
+
 /** Sends a document's new prices to the stores' registers, shelf labels and scales, and follows the sending. */
 export class SyncTask extends Behaviour {
   readonly chosen: Record<DeviceKind, boolean>
   running = false
+  hasFailed = false
   /** How often the server has told its progress. */
   told = 0
   labelState: DeviceState = 1
@@ -116,6 +120,7 @@ export class SyncTask extends Behaviour {
       toastSuccess('同步完成')
       return
     }
+    this.hasFailed = true
     if (!end) this.labelState = this.scaleState = -1
     toastFailure((!taskId && reply?.message) || '同步失败')
   }

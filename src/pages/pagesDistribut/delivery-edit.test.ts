@@ -64,6 +64,33 @@ test("goods that are added tell the centre's stock as the centre's, as the reque
   expect([told.show(3), told.show(undefined)]).toEqual(['3.00', '--'])
 })
 
+test.each([
+  ['distributionOrders', 'SL_REQUIRE_APPLY', '要货单', 'applyCount'],
+  ['backDistributionOrders', 'SL_REFUND_APPLY', '退货申请单', 'requireCount'],
+] as const)('%s: goods that were taken out and are scanned again keep what was asked for', async (...one) => {
+  const [folder, type, label, asked] = one
+  const edit = async (id = '') => {
+    const page = await openEditor(`pagesDistribut/${folder}`, { id })
+    await page.init()
+    page.hasEntry = false
+    return page
+  }
+  const scan = async (page: DocumentEditMixin, code: string) => {
+    const [, { popup }] = await Promise.all([page.scanGoods(code), answer(ControlGood)])
+    return (popup as LinePopup).goodMsg[asked]
+  }
+  const page = await edit()
+  const requests = [await request(type), await request(type)]
+  await Promise.all([choose(page, label), answer(SelectDocuments, requests)])
+  await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
+  await page.deleteOne(page.tableData[0]!)
+  expect([await scan(page, '100013'), await scan(page, '100003')]).toEqual([6, undefined])
+  // also in a later visit
+  await enterLine(page, { goodsItemId: '1043', goodsId: '1003', count: 0, price: 3 }, { count: '1' })
+  await page.saveOrder('NOAUDIT')
+  expect(await scan(await edit(page.selectId), '100013')).toBe(6)
+})
+
 test('an order that was made elsewhere, without a handler, is given one: its goods are out of reach without', async () => {
   const applyVouchers = '[{"id":"1","no":"YH1"}]'
   const voucher = { ...store, centreWarehouseId: '1011', applyVouchers, purchaseId: null }

@@ -114,6 +114,25 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return loaded
   }
 
+  /** What these requests ask for, whatever has become of its lines since. */
+  private asked: { by: string; lines: readonly GoodsLine[] } = { by: '', lines: [] }
+  private async askedOf({ goodsItemId }: GoodsLine): Promise<GoodsLine | undefined> {
+    const requests = sourcesIn(this.form.applyVouchers)
+    const by = requests.map(({ id }) => id).join()
+    if (by !== this.asked.by) {
+      const lines = await reading('加载中', () => summed(this.form, requests))
+      if (lines) this.asked = { by, lines }
+    }
+    return this.asked.lines.find(line => sameId(line.goodsItemId, goodsItemId))
+  }
+  /** Goods whose line was taken out come back with what was asked for. */
+  override async toControl(operation: LineOperation): Promise<void> {
+    const { item, index } = operation
+    const asked = index < 0 && !this.isReport(item) ? await this.askedOf(item) : undefined
+    if (this.left) return
+    await super.toControl(asked ? { ...operation, item: { ...item, ...this.requests.line(asked, false) } } : operation)
+  }
+
   /** Whether something that was entered goes when the goods are read anew. */
   get losesWork(): boolean {
     return !untouched.has(this.tableData)

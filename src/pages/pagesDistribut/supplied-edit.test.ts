@@ -183,8 +183,8 @@ test('a return takes no gifts from its receipt, and all that came costs what tha
   const { figures } = openLine(page, biscuit)
   // not knowing how many there are isn't knowing of none
   expect(figures.slice(0, 2).map(({ label, key, show }) => [label, key, show(undefined), show(24)])).toEqual([
-    ['库存数量', 'stockCount', '--', '2.000'],
-    ['库存数量(小单位)', 'stockCount', '--', '24.000'],
+    ['库存数量', 'stockCount', '--', '2.00'],
+    ['库存数量(小单位)', 'stockCount', '--', '24.00'],
   ])
   for (const count of ['1', '480']) await enterLine(page, page.tableData[1]!, { count })
   expect(page.tableData).toMatchObject([{ count: 10, giftCount: 0, totalCount: '240.0000' }, { amount: '3700.00' }])

@@ -7,8 +7,9 @@ import { date, handler, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { amount, type Note, type PopupChoice, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
+import { inStock } from '@/documents/goods/small-units'
 import { open } from '@/platform/dialogs'
-import { isMissing, stockInUnits, sum } from '@/rules/amounts'
+import { isMissing, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rules/delivery-mode'
 import { boughtAt } from '@/rules/price-basis'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
@@ -121,7 +122,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
       quantity(`${word}数量`),
       price(`${word}单价`, 'price', { typed: own && Boolean(page.setting('UpdatePrice')), ...(!own && none) }),
       amount('金额小计', 'amount', { typed: own && Boolean(page.setting('UpdateAmount')), ...(!mode && none) }),
-      quantity('库存数量', 'stockCount', { typed: false, show: count => stockInUnits(count, this.goodMsg.ratio) }),
+      inStock('库存数量', 'stockCount', this.goodMsg),
     ]
   }
 

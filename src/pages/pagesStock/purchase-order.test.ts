@@ -106,8 +106,8 @@ describe('the figures of an ordered line', () => {
       return [stock?.show(popup.goodMsg.stockCount), page.tableData[0]?.totalCount, page.tableData[0]?.price]
     })
     expect(await Promise.all(seen)).toEqual([
-      ['10.000', '24.0000', '2.5000'],
-      ['10.000', undefined, '2.5000'],
+      ['10.00', '24.0000', '2.5000'],
+      ['10.00', undefined, '2.5000'],
     ])
 
     const page = await filled('采购订货单', [item])

@@ -1,4 +1,4 @@
-import { countFormat, money, priceAccuracy } from '@/common/number-format'
+import { money, priceAccuracy } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { handler, handlerFields, priceSetting, type SupplierTerms, supplier } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
@@ -6,7 +6,7 @@ import { orderChecks, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { PurchaseLine } from '@/documents/editor/purchase-line'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { stockInUnits } from '@/rules/amounts'
+import { inStock } from '@/documents/goods/small-units'
 import { mergeLines } from '@/rules/merging'
 
 /** The editor of an order to a supplier, whether it is received once or again and again. */
@@ -63,9 +63,8 @@ class PurchaseOrderLine extends PurchaseLine<PurchaseOrder> {
 
   fields() {
     const { purchaseOrderUpdatePrice, purchaseOrderUpdateAmount } = this.page.settingForm
-    const inStock = (count: unknown) => stockInUnits(count, this.goodMsg.ratio, countFormat)
     return [
-      quantity('库存数量', 'stockCount', { typed: false, show: inStock }),
+      inStock('库存数量', 'stockCount', this.goodMsg),
       quantity('订货数量'),
       price('订货单价', 'price', { typed: Boolean(purchaseOrderUpdatePrice) }),
       amount('金额小计', 'amount', { typed: Boolean(purchaseOrderUpdateAmount) }),

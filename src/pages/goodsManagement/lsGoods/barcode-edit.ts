@@ -13,7 +13,7 @@ import type { GoodsSettings } from './goods-record'
 const MOST_BARCODES = 9
 
 /** A goods' record, which may have several barcodes, and prices that follow from others. */
-export abstract class BarcodeEdit<Form extends Prices> extends RecordEdit<Form> {
+export abstract class BarcodeEdit<Form extends Prices & { code?: string }> extends RecordEdit<Form> {
   settings: GoodsSettings = {}
   codeList: readonly string[] = ['']
   /** What is said when no more barcodes fit in. */
@@ -47,6 +47,11 @@ export abstract class BarcodeEdit<Form extends Prices> extends RecordEdit<Form> 
     this.given.add(barcodeField(at))
   }
   async reSetCode(): Promise<void> {
+    const [held] = this.codeList
+    const stored = String(this.form.code ?? '').split(',')
+    // it is printed on the goods, and no till would know it any more
+    const isLost = held && stored.includes(held)
+    if (isLost && !(await ask(`是否生成新条码，替换原条码${held}?`, { danger: true }))) return
     const reply = await reading('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
     const code = contentOf(reply)
     if (code) this.giveCode(0, String(code))

@@ -61,7 +61,7 @@ export class ApplicationGoods extends GoodsEdit {
     this.selGroup = []
     const { name, categoryId, categoryName, goodsSpec, unit, qualityPeriod } = application
     const { purchasePrice, price } = plainZeros(application, ['purchasePrice', 'price'])
-    Object.assign(form, { name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price })
+    Object.assign(form, { code, name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price })
     const { supplierId, supplierName, pointVal } = application
     Object.assign(form, {
       applyGoodsId: id,

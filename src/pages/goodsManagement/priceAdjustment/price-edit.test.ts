@@ -201,6 +201,19 @@ test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
   expect(await asked()).toHaveLength(1)
 })
 
+test.each([{ drop: true }, { refuse: true }])(
+  'who approves a price hears of shelf labels that keep the old one: %o',
+  async how => {
+    const page = await open('retailPriceAdjust')
+    page.tableData = [await lookUp(page.voucherType)]
+    await page.saveOrder('NOAUDIT')
+    await desk.order('on', { path: 'getSyncDatas', ...how })
+    await approve(page)
+    await vi.waitFor(() => expect(overlay.toast).toMatch(/^单据已审核.*未下发.*同步/))
+    expect(page.state).toBe('3')
+  },
+)
+
 test('of several who approve a price, only the last one sends it to the devices', async () => {
   const voucherType = 'SL_GOODS_ADJUST_PRICE_SALE_PRICE'
   const details = [await lookUp(voucherType)]
@@ -351,6 +364,24 @@ test('one document for several kinds of price shows and warns of those that were
   // their values go out with the line, but are not what the document changes
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.state, (await lookUp(page.voucherType)).price]).toEqual(['3', 5.7])
+})
+
+test.each<[changes: string[], sellWay: string, typesCosts: boolean, Adjusted | '']>([
+  [['havePurchasePrice', 'haveSalePrice'], 'NORMAL', true, 'purchasePrice'],
+  [['havePurchasePrice', 'haveSalePrice'], 'LEASE', true, ''],
+  [['havePurchasePrice', 'haveSalePrice'], 'NORMAL', false, 'price'],
+  [['haveSalePrice'], 'NORMAL', true, 'price'],
+  [['haveLadderPrice'], 'NORMAL', true, 'ladderPrice1'],
+])('of a document that changes %j, goods sold as %s open where costs are typed (%s) with %j', async (...one) => {
+  const [changes, sellWay, typesCosts, figure] = one
+  const page = await open('changePrice')
+  Object.assign(page.form, Object.fromEntries(changes.map(kind => [kind, true])))
+  Object.assign(page.settingForm, { improveAdjustEnable: false, improveNormalAdjustEnable: typesCosts })
+  const popup = await priced(page, { ...(await lookUp(page.voucherType)), sellWay })
+  popup.focusFirst()
+  await press(popup, '3')
+  // a figure that was meant for none is looked for before the line goes on
+  expect([popup.focusKey, (await popup.changeValue('enter')) !== undefined]).toEqual([figure, figure !== ''])
 })
 
 test('organisations: chosen ones are sent, locked by the lines, and decide which rates show', async () => {

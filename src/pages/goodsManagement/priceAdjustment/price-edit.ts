@@ -89,6 +89,10 @@ export abstract class PriceAdjustment extends TermsEdit {
   abstract get popupRows(): readonly PriceRow[]
   /** A card's prices, each with its caption. */
   protected abstract get cardRows(): readonly CardPrice[]
+  /** The price that the document is about stands first on a card. */
+  get leading(): Adjusted | undefined {
+    return this.cardRows[0]?.[1]
+  }
   /** Rates that end at a hundred. */
   readonly capped: readonly Adjusted[] = []
 

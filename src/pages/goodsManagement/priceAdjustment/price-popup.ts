@@ -15,6 +15,8 @@ export interface PriceOwner extends LineOwner {
   form: VoucherHeader
   popupTitle: string
   popupRows: readonly PriceRow[]
+  /** The figure that the document is about. */
+  leading?: Adjusted | undefined
   /** Values that a new line remembers, and rates that end at a hundred. */
   kept: readonly Adjusted[]
   capped: readonly Adjusted[]
@@ -91,6 +93,7 @@ export const markup = ofCost('markup', '加价率')
 /** The popup in which a goods gets its new prices. */
 export class PricePopup extends LinePopup<PriceOwner> {
   override readonly title = this.page.popupTitle
+  protected override readonly leading = this.page.leading
 
   get settings(): VoucherSettings {
     return this.page.settingForm

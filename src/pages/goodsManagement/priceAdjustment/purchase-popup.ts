@@ -14,6 +14,10 @@ const ruleFor = ({ hasFresh }: GoodsLine, settings: VoucherSettings) =>
     ? { typed: Boolean(settings.improveAdjustEnable), rise: toNumber(settings.improveAdjustPrice) }
     : { typed: Boolean(settings.improveNormalAdjustEnable), rise: toNumber(settings.improveNormalAdjustPrice) }
 
+/** Whether there are goods whose purchase price may be typed. */
+export const typesCosts = (settings: VoucherSettings): boolean =>
+  [true, false].some(hasFresh => ruleFor({ hasFresh }, settings).typed)
+
 /** By how many hundredths a typed purchase price may rise, if it has risen further. */
 export function exceeded(line: GoodsLine, settings: VoucherSettings): number | undefined {
   const { rise } = ruleFor(line, settings)
@@ -39,13 +43,6 @@ export const purchase =
 export class PurchasePopup extends PricePopup {
   /** The price that the line came with, or that its supplier brought or left: it may be any. */
   private given = this.goodMsg.purchasePrice
-
-  /** Where the document leaves costs alone, the first key is meant for a price that it does change. */
-  override focusFirst(): void {
-    const changed = this.figures.find(({ key, typed }) => typed && key !== 'purchasePrice')
-    if (changed && !this.page.form.havePurchasePrice) this.bindFocus(changed)
-    else super.focusFirst()
-  }
 
   protected override recompute(changed: LineField): void {
     super.recompute(changed)

@@ -1,4 +1,4 @@
-import { countFormat } from '@/common/number-format'
+import { whole } from '@/common/number-format'
 import { keyOf, type LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachments, batchOut, date, handler, remark, supplier } from '@/documents/editor/header-rows'
@@ -7,8 +7,9 @@ import { sources } from '@/documents/editor/source-documents'
 import { fromReceipt, receiptOf } from '@/documents/editor/supplier-sources'
 import { Batches } from '@/documents/goods/batches'
 import { quantity } from '@/documents/goods/line-popup'
+import { inStock } from '@/documents/goods/small-units'
 import { field } from '@/lists/card-rows'
-import { DELIVERED, ifKnown, smallUnits, stockInUnits, toldAmount } from '@/rules/amounts'
+import { DELIVERED, ifKnown, smallUnits, toldAmount } from '@/rules/amounts'
 import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
 
 /**
@@ -107,10 +108,9 @@ class RefundSupplierLine extends SuppliedLine {
   override readonly emptyIsNone = false
 
   fields() {
-    const inStock = (count: unknown) => stockInUnits(count, this.goodMsg.ratio, countFormat)
     return [
-      quantity('库存数量', 'stockCount', { typed: false, show: inStock }),
-      quantity('库存数量(小单位)', 'stockCount', { typed: false, show: count => ifKnown(count, countFormat) }),
+      inStock('库存数量', 'stockCount', this.goodMsg),
+      quantity('库存数量(小单位)', 'stockCount', { typed: false, show: count => ifKnown(count, whole) }),
       quantity('退货数量'),
       ...this.prices,
     ]

@@ -66,7 +66,7 @@ describe('the figures of a returned line', () => {
     expect(figures[0]).toMatchObject({ label: '库存数量' })
     expect(figures[0]?.show(undefined)).toBe('--')
     // pieces in stock stand beside boxes that go back
-    expect(openLine(page, { ...goods, ratio: 24 }).figures[0]?.show(36)).toBe('1.500')
+    expect(openLine(page, { ...goods, ratio: 24 }).figures[0]?.show(36)).toBe('1.50')
   })
 })
 

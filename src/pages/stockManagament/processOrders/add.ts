@@ -138,7 +138,7 @@ export default class GoodsProcess extends DocumentEditMixin {
   }
 
   override lineFigures({ warehouseName = '', count, ratio, stockCount }: GoodsLine) {
-    return [warehouseName, countFormat(count), stockInUnits(stockCount, ratio, countFormat)] as const
+    return [warehouseName, countFormat(count), stockInUnits(stockCount, ratio)] as const
   }
 
   override lineUnit() {

@@ -1,13 +1,12 @@
 import { bySuccess, read, reading } from '@/common/http'
 import { idKey, sameId } from '@/common/ids'
-import { countFormat } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { pickWarehouse } from '@/documents/editor/place-rows'
 import { price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
+import { inStock } from '@/documents/goods/small-units'
 import { takeWarehouse } from '@/documents/goods/warehouses'
 import { toastFailure } from '@/platform/overlay'
-import { stockInUnits } from '@/rules/amounts'
 import { withoutPlace } from '@/rules/locations'
 import type GoodsProcess from './add'
 
@@ -16,10 +15,9 @@ export class MaterialLine extends PricedPopup<GoodsProcess> {
   override readonly smallUnit = 'totalCount'
 
   fields() {
-    const inStock = (count: unknown) => stockInUnits(count, this.goodMsg.ratio, countFormat)
     return [
       quantity('扣除数量'),
-      quantity('库存数量', 'stockCount', { typed: false, show: inStock }),
+      inStock('库存数量', 'stockCount', this.goodMsg),
       price('库存单价', 'price', { typed: false }),
     ]
   }

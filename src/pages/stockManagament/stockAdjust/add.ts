@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { $http, type ResponseEnvelope } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { countFormat, money, toNumber } from '@/common/number-format'
+import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import type {
   Action,
@@ -17,9 +17,10 @@ import { attachments, date, type HeaderRow, handler, remark } from '@/documents/
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
+import { inStock } from '@/documents/goods/small-units'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
-import { exceedsStock, stockInUnits } from '@/rules/amounts'
+import { exceedsStock } from '@/rules/amounts'
 import { withoutPlace } from '@/rules/locations'
 import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
 
@@ -64,9 +65,8 @@ class AdjustPopup extends PricedPopup {
     this.startPrice(this.goodMsg.purchasePrice)
   }
   fields() {
-    const inStock = (count: unknown) => stockInUnits(count, this.goodMsg.ratio, countFormat)
     return [
-      quantity('库存数量', 'sysStockCount', { typed: false, show: inStock }),
+      inStock('库存数量', 'sysStockCount', this.goodMsg),
       quantity('调整数量'),
       price('调整单价'),
       amount('金额小计', 'amount', { typed: true }),

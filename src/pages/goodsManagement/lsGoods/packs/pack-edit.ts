@@ -10,15 +10,17 @@ import {
   tellFailure,
 } from '@/common/http'
 import { sameId } from '@/common/ids'
-import { toNumber } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
+import { lacking } from '@/forms/form-row'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { isOvertaken, saidBy } from '@/forms/said'
 import { ask, open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
 import type { FormTab, RecordReply, Refusal, Since } from '@/records/record-edit'
-import type { Follows, PriceField } from '@/rules/goods-prices'
+import { sameFigure } from '@/rules/amounts'
+import type { Follows, PriceField, Prices } from '@/rules/goods-prices'
 import { SelectGoods } from '@/select-model'
 import { BarcodeEdit } from '../barcode-edit'
 import { type GoodsRecord, isBought, isScaled, isWeightUnit, LONGEST } from '../goods-record'
@@ -174,11 +176,28 @@ export class PackageEdit extends PackEdit {
   protected get follows(): Follows {
     return isBought(this.small) ? deliveredFollows : packageFollows
   }
+  /** Whether a new package costs what its units do: each price then follows its number until somebody enters another. */
+  costsUnits = false
+  private unitPrices(ratio: Numeric): Prices {
+    return pricesOf(this.small, ratio, packagePrices)
+  }
+  protected override withPrices(form: BigPackGoods): BigPackGoods {
+    return super.withPrices(this.costsUnits ? { ...form, ...lacking(form, this.unitPrices(form.ratio)) } : form)
+  }
   /** Takes the prices from the small goods'. */
-  initBigPice(): void {
-    const { ratio } = this.form
-    if (toNumber(ratio) <= 0) return
-    const prices = pricesOf(this.small, ratio, packagePrices)
+  async initBigPice(): Promise<void> {
+    const { form, isChangePrice } = this
+    if (toNumber(form.ratio) <= 0) return
+    const prices = this.unitPrices(form.ratio)
+    const fields = Object.keys(prices) as PriceField[]
+    if (!isChangePrice) {
+      this.costsUnits = true
+      this.set(Object.fromEntries(fields.map(field => [field, ''])))
+      return
+    }
+    // nobody can type the former ones again
+    const isLost = fields.some(field => toNumber(form[field]) && !sameFigure(form[field], prices[field]))
+    if (isLost && !(await ask('现有价格将按小包装的价格重新计算，是否继续?', { danger: true }))) return
     const { deliveryPrice1, deliveryPrice2, deliveryPrice3 } = prices
     const delivery = { deliveryBigPrice1: deliveryPrice1, deliveryBigPrice2: deliveryPrice2 }
     this.set({ ...prices, ...delivery, deliveryBigPrice3: deliveryPrice3 })
@@ -187,7 +206,7 @@ export class PackageEdit extends PackEdit {
   protected override body(): Parameters {
     const body = super.body()
     if (this.isChangePrice) return body
-    const twice = ['1', '2', '3'].filter(at => `deliveryBigPrice${at}` in body)
+    const twice = ['1', '2', '3'].filter(at => this.costsUnits || `deliveryBigPrice${at}` in body)
     return { ...body, ...Object.fromEntries(twice.map(at => [`deliveryBigPrice${at}`, body[`deliveryPrice${at}`]])) }
   }
   protected warn(text: string): void {
@@ -222,7 +241,7 @@ export class PackageEdit extends PackEdit {
   /** What the record of the bound goods said last: where the form says something else, that was entered here. */
   bound: BoundGoods | undefined
   override get own(): Record<string, unknown> {
-    return { ...super.own, bound: this.bound }
+    return { ...super.own, bound: this.bound, costsUnits: this.costsUnits }
   }
 
   /** Reads all that a goods' record says: the picker's rows know only what a document needs. */

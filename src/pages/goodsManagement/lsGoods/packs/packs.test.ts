@@ -75,7 +75,7 @@ test('a new package takes name, specification and prices from its small goods, a
   page.small = { ...page.small, price: 3.3 }
   page.initBigPice()
   const delivery = Number((Number(deliveryPrice1) * 3).toFixed(2))
-  expect(page.form).toMatchObject({ price: 9.9, deliveryPrice1: delivery, deliveryBigPrice1: delivery })
+  expect(page.priced).toMatchObject({ price: 9.9, deliveryPrice1: delivery })
   await type(page, 'deliveryPrice1', '20')
   expect(Number(price)).toBeGreaterThan(0)
 
@@ -86,7 +86,11 @@ test('a new package takes name, specification and prices from its small goods, a
   const codes = JSON.stringify(page.codeList)
   expect(second).toBeUndefined()
   expect(body).toMatchObject({ smallGoodsId: COOKIE, code: codes, bigCodes: codes, ladderPriceContent: {} })
-  expect([body.deliveryPrice1, body.deliveryBigPrice1]).toEqual(['20', '20'])
+  expect([body.deliveryPrice1, body.deliveryBigPrice1, body.deliveryBigPrice2]).toEqual([
+    '20',
+    '20',
+    body.deliveryPrice2,
+  ])
   expect('bigType' in body).toBe(false)
   expect(await find(page.codeList[0]!)).toMatchObject([{ unit: '箱', ratio: 3, salePrice: 9.9 }])
 
@@ -108,9 +112,20 @@ test('typed prices fill those that are missing, and warn of one above the retail
   // those that come from the small goods follow no other
   await type(page, 'ratio', '3')
   page.initBigPice()
-  const { vipPrice } = page.form
+  const { vipPrice } = page.priced
   await type(page, 'price', '11')
-  expect(page.priced.vipPrice).toBe(vipPrice)
+  expect([page.priced.vipPrice, Number(vipPrice)]).toEqual([vipPrice, expect.closeTo(Number(page.small.vipPrice) * 3)])
+  // they are so many times those, whatever is typed first, but where another one was typed
+  await type(page, 'ratio', '2')
+  const now = { price: '11', vipPrice: expect.closeTo(Number(page.small.vipPrice) * 2) }
+  expect(page.priced).toMatchObject(now)
+  // also when it is taken up again
+  const again = await open(PackageEdit)
+  const { form, own } = JSON.parse(JSON.stringify(page.changed))
+  again.set({ ...form, ratio: '5' })
+  Object.assign(again, own)
+  await type(again, 'ratio', '2')
+  expect(again.priced).toMatchObject(now)
 
   // who types the number first still has the prices to type
   const numbered = await open(PackageEdit, await weighed())
@@ -236,6 +251,26 @@ test('a goods that was there before becomes a package with its own barcodes and 
   await answer(AlertBigMsg, true)
   await saving
   expect(await stored()).toMatchObject([{ id: free!.id, code: free!.code, ratio: 6, price: free!.price }])
+})
+
+test('who has a stored barcode or price worked out anew is asked first, also of a goods that was bound', async () => {
+  const box = await open(PackageEdit, BISCUIT, BOX)
+  const bound = await open(PackageEdit)
+  const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
+  await Promise.all([bound.bindGoods(), answer(SelectGoods, free)])
+  for (const page of [box, bound]) {
+    await type(page, 'ratio', '7')
+    const { price } = page.form
+    const [code] = page.codeList
+    for (const agrees of [false, true]) {
+      await Promise.all([page.reSetCode(), expect(say(agrees)).resolves.toContain(code)])
+      await Promise.all([page.initBigPice(), expect(say(agrees)).resolves.toContain('现有价格')])
+      expect([page.codeList[0] === code, page.form.price === price]).toEqual([!agrees, !agrees])
+    }
+    // what nobody has stored can be worked out again
+    await page.reSetCode()
+    await page.initBigPice()
+  }
 })
 
 test('what others change of a goods while it is being bound stays', async () => {

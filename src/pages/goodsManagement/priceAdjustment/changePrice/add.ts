@@ -5,9 +5,9 @@ import type { HeaderRow } from '@/documents/editor/header-rows'
 import { numberedNames } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { type Adjusted, levels } from '../adjusted'
-import { belowCost, freeOfCharge, freeOfCost, PriceAdjustment } from '../price-edit'
+import { belowCost, type CardPrice, freeOfCharge, freeOfCost, PriceAdjustment } from '../price-edit'
 import { heading, type PriceRow } from '../price-popup'
-import { PurchasePopup, purchase } from '../purchase-popup'
+import { PurchasePopup, purchase, typesCosts } from '../purchase-popup'
 import { type Range, ranges, SelectOrange } from './ranges'
 
 const buyable = ({ goodsType, sellWay }: GoodsLine) =>
@@ -46,6 +46,11 @@ export default class ChangePrice extends PriceAdjustment {
   }
   protected get cardRows() {
     return this.range.flatMap(({ card }) => card)
+  }
+  /** Where costs can't be typed at all, the first key is for the next price. */
+  override get leading() {
+    const leads = ([, price]: CardPrice) => price !== 'purchasePrice' || typesCosts(this.settingForm)
+    return this.cardRows.find(leads)?.[1]
   }
   protected override get doubts() {
     const all = [freeOfCost, freeOfCharge, belowCost]

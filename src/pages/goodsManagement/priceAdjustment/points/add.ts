@@ -16,4 +16,7 @@ export default class PointsAdjust extends PriceAdjustment {
     changed('现兑换积分3（ ', 'vipPoint3'),
   ]
   protected readonly cardRows = memberPrices
+  override get leading() {
+    return 'vipPoint' as const
+  }
 }
