@@ -68,6 +68,9 @@ function pressed(event: KeyboardEvent): void {
   handOn()
 }
 
-addEventListener('beforeinput', comes, true)
-addEventListener('input', came, true)
-addEventListener('keydown', pressed, true)
+// a screen's class loads it without a page, too
+if (typeof document !== 'undefined') {
+  addEventListener('beforeinput', comes, true)
+  addEventListener('input', came, true)
+  addEventListener('keydown', pressed, true)
+}
