@@ -17,6 +17,10 @@ test('a retail price for two stores: margins while typing, a question below the 
   // the first page leaves room on the screen: the next one follows by itself
   await expect(sheet('选择组织机构').getByRole('checkbox').nth(20)).toBeVisible()
   for (const store of ['人民路店', '解放路店']) await page.getByRole('checkbox', { name: store }).click()
+  // a system's contrast colours show every picture that is there
+  const ticks = sheet('选择组织机构').locator('.mark svg')
+  await expect(ticks.nth(1)).toBeVisible()
+  await expect(ticks.nth(2)).toBeHidden()
   await button('确定').click()
   await expect(text('2.解放路店（0002）')).toBeVisible()
   await button(/下一步/).click()

@@ -16,6 +16,10 @@ test('the second half of a double tap presses nothing that the first has brought
   // where the next screen saves the document
   await button(/下一步/).dblclick({ position: { x: 300, y: 20 } })
   await expect(text('共 3 条商品')).toBeVisible()
+  // the hand that holds the phone touches its edge
+  const bin = (await button(/^删除/).first().boundingBox())!
+  expect(bin.x).toBeGreaterThanOrEqual(8)
+  expect(bin.width).toBeGreaterThanOrEqual(44)
   await button(/^删除/).first().dblclick()
   await expect(text('共 2 条商品')).toBeVisible()
 

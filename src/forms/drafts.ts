@@ -23,6 +23,8 @@ export interface Draft {
   lines?: number
   /** What became of its first save is not known. */
   unconfirmed: boolean
+  /** Its user hasn't gone on with it, since others have changed the same: only its entry in the list leads back to it. */
+  declined?: boolean
   /** Tells each writing of it from any other. */
   stamp?: string
 }

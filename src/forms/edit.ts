@@ -10,8 +10,8 @@ export const ASK_TO_LEAVE = '是否确认返回?若没有保存则数据会被�
 
 /** Says why unsaved work can't be gone on with. */
 export const tellKept = (fate: string) => ask(`${fate}，未保存的内容仅供查看`, { noCancel: true })
-/** Says what speaks against going on with it, and asks whether the user does. */
-export const askToGoOn = (why: string) => ask(`${why}，是否以未保存的内容继续?`)
+/** Says what speaks against going on with it, and asks whether the user does: it writes over others' work, or does it twice. */
+export const askToGoOn = (why: string) => ask(`${why}，是否以未保存的内容继续?`, { danger: true })
 
 /**
  * Whatever is loaded from the server, edited, and saved there as a whole: a document with its lines, a record of master
@@ -109,7 +109,7 @@ export abstract class Edit extends Behaviour {
   protected readonly unanswered: string = '保存没有收到结果，可能已经生成'
   /** Whether a save may go, although an earlier one may have been carried out. */
   protected async mayGoAgain(): Promise<boolean> {
-    return !this.unconfirmed || ask(`上次${this.unanswered}。是否再次保存?`)
+    return !this.unconfirmed || ask(`上次${this.unanswered}。是否再次保存?`, { danger: true })
   }
 
   /** Sends a save, or what follows it. Only a refusal of the server's own says that it wasn't carried out. */

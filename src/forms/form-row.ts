@@ -111,6 +111,9 @@ export interface RowOption {
 export const numberedNames = (chosen: readonly { name?: string; no?: string }[]): string[] =>
   chosen.map(({ name, no }, at) => `${at + 1}.${within(name, no)}`)
 
+/** What is said before what was for chosen organisations becomes one for all. */
+export const widening = (chosen: readonly unknown[]): string => `已选择的${chosen.length}个机构将改为所有机构`
+
 export const yesOrNo: readonly RowOption[] = [
   { text: '否', value: false, no: true },
   { text: '是', value: true },

@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { DateHelper } from '@/common/date-helper'
 import { sameId } from '@/common/ids'
-import { keptTexts, MADE, type Still } from '@/platform/kept-texts'
+import { askToKeep, keptTexts, MADE, type Still } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
 import { masked, toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
@@ -73,9 +73,9 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   /** Whoever works on something goes on with what he hasn't saved of it, whichever way he has come. */
   private get earlier(): string | undefined {
     const { selectId, handed } = this.page
-    const belongs = ({ documentId, path, answers = [] }: Draft) =>
+    const belongs = ({ documentId, path, answers = [], declined }: Draft) =>
       selectId
-        ? sameId(documentId, selectId) && path === this.path
+        ? sameId(documentId, selectId) && path === this.path && !declined
         : !documentId && answers.some(id => sameId(id, handed))
     return this.screen.query.draft || draftsOf(this.screen.path).find(belongs)?.id
   }
@@ -150,6 +150,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   }
 
   private async write(work: Work): Promise<void> {
+    if (!this.kept) void askToKeep().catch(() => {})
     this.kept = true
     const { page, id, serials, lines, owner, path } = this
     const { unconfirmed, selectId: documentId, made, answers } = page
@@ -235,7 +236,14 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
         })
         toast('已恢复未保存的内容')
         this.takeUp(work, lines)
-      }
+      } else if (!this.page.left) await this.decline(id, stored.get(entryOf(id)))
     }
+  }
+
+  /** What is saved from now on is newer: a yes to the same question, days later, would write over it. */
+  private async decline(id: string, entry: string | undefined): Promise<void> {
+    const draft = parseJson<Draft>(entry)
+    // where it can't be written, he is asked once more
+    if (draft) await listDraft({ ...draft, declined: true }, [], [], [entryOf(id), [entry]]).catch(() => {})
   }
 }

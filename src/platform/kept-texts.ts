@@ -27,6 +27,15 @@ export interface KeptTexts {
 export const MADE = ' made'
 
 const transact = openStore('work', 'records', store => store.put(String(Math.random()), MADE))
+
+/**
+ * On a full disk a browser throws away all that a site has stored, unless it has agreed to keep that. Chrome agrees without asking
+ * its user, but only where he uses the site much: who is new there asks again with his next work. Older browsers can't be asked.
+ */
+export async function askToKeep(): Promise<void> {
+  await navigator.storage?.persist?.()
+}
+
 const from = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 /** Nobody else changes the store between the look at `still` and the end of the change. */

@@ -119,7 +119,7 @@ export class MaterialUpload extends Behaviour {
     if (this.saving || this.selImgs.length === 0) return false
     this.saving = true
     try {
-      if (this.unconfirmed && !(await ask(`上次${UNKNOWN}。是否再次保存?`))) return false
+      if (this.unconfirmed && !(await ask(`上次${UNKNOWN}。是否再次保存?`, { danger: true }))) return false
       return await masked('上传中...', () => this.upload())
     } finally {
       this.saving = false

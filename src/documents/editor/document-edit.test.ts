@@ -438,6 +438,17 @@ test('exception rows that name the package or the line find it too; what names n
   expect(await clear('77')).toEqual(['清除成功', []])
 })
 
+test('invalid goods whose quantity was entered go only after a question that names them', async () => {
+  const page = await filled([biscuit, { ...soap, count: 0 }, { ...biscuit, count: 2 }])
+  void page.exceptions.show({ dels: [{ id: '1001' }, { id: '1002' }] })
+  const { mayClean } = (await shown(DkCkOdGoods)).props as never as { mayClean: (invalid: object) => Promise<boolean> }
+  const ids = (...goods: string[]) => ({ goods, groups: [] })
+  expect(await mayClean(ids(soap.goodsId!))).toBe(true)
+  const answers = Promise.all([mayClean(ids(biscuit.goodsId!, soap.goodsId!)), answer(QuestionDialog)])
+  expect(await answers).toMatchObject([false, { text: '将删除已录入的明细：饼干，是否继续?', danger: true }])
+  expect(page.tableData).toHaveLength(3)
+})
+
 test('who approves a document that he only views hears of exceptional goods, and can’t clear them', async () => {
   const { selectId: id } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
   const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)

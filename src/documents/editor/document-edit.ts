@@ -482,8 +482,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   // ---- goods that have changed since they were entered ----
 
   readonly exceptions = new Exceptions(this)
-  /** Puts all goods of the document through a change. */
-  changeGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): void {
-    this.tableData = change(this.tableData)
+  /** The lines, with all goods of the document put through a change. */
+  withGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
+    return change(this.tableData)
   }
 }

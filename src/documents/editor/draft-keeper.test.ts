@@ -75,6 +75,19 @@ test('what was entered is there again after the session has ended, and gone once
   await vi.waitFor(() => expect(stored.size).toBe(0))
 })
 
+test('the browser is asked to spare unsaved work when its disk is full, once for each document', async () => {
+  const persist = vi.fn().mockRejectedValue(new Error('no'))
+  vi.stubGlobal('navigator', { storage: { persist } })
+  const page = await open()
+  expect(persist).not.toHaveBeenCalled()
+  await page.apply({ header, lines: [biscuit] })
+  await drafts(1)
+  written.mockClear()
+  page.editGood(-1, soap)
+  await vi.waitFor(() => expect(written).toHaveBeenCalled())
+  expect(persist).toHaveBeenCalledOnce()
+})
+
 test('new documents are told apart by whom they are for', async () => {
   await (await open()).apply({ header: { ...header, merchantName: '人民路店' } })
   expect((await drafts(1)).no).toBe('新单据 人民路店')
@@ -455,6 +468,9 @@ test('a document that others have gone on with: approved it is only shown, chang
   const refused = await resume(draft)
   expect(await say(false)).toBe(CHANGED)
   expect(refused.tableData.map(line => line.count)).toEqual(['9'])
+  // what he saves from now on is newer: only the entry in the list leads back to the old work
+  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ id: draft.id, declined: true }]))
+  expect((await open({ id })).resumes).toBe(false)
   const taken = await resume(draft)
   await say(true)
   await vi.waitFor(() => expect(taken.tableData).toHaveLength(2))

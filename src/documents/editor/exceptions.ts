@@ -1,9 +1,10 @@
 import { idKey } from '@/common/ids'
-import type { ExceptionDetails, ExceptionRow } from '@/common/voucher'
+import type { ExceptionDetails, ExceptionRow, GoodsLine } from '@/common/voucher'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
-import { exceptionsIn, withMasterData, withoutGoods } from '@/documents/goods/exception-goods'
-import { open } from '@/platform/dialogs'
+import { exceptionsIn, type InvalidGoods, withMasterData, withoutGoods } from '@/documents/goods/exception-goods'
+import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
+import { hasQuantity } from '@/rules/amounts'
 import type { DocumentEditMixin } from './document-edit'
 
 /** What a document does about goods that have changed since they were entered. */
@@ -24,31 +25,54 @@ export class Exceptions {
     if (page.exceptionGoods === 'tell' && this.seen === seen) return
     // an approval can tell of them, too, and who only views the document for it changes nothing
     const authorityClean = page.exceptionGoods === 'mend' && !page.readonly
-    const invalid = await open(DkCkOdGoods, { changeData, authorityClean, apply: rows => this.application(rows) })
+    const invalid = await open(DkCkOdGoods, {
+      changeData,
+      authorityClean,
+      apply: rows => this.application(rows),
+      mayClean: invalid => this.mayClean(invalid),
+    })
     if (invalid) this.deleteError(invalid)
   }
 
   /** Gives every line of a goods its new master data. */
   private application(rows: readonly ExceptionRow[]): void {
-    this.page.changeGoods(lines => withMasterData(lines, rows))
-    this.page.edited()
+    const { page } = this
+    page.tableData = page.withGoods(lines => withMasterData(lines, rows))
+    page.edited()
     toastSuccess('应用成功')
   }
 
-  private deleteError({ goods, groups }: { goods: readonly string[]; groups: readonly string[] }): void {
-    const { page } = this
+  /** The document's lines without invalid goods, and what goes with these. */
+  private without({ goods, groups }: InvalidGoods) {
     // a document of goods collections has the collections themselves as its lines
-    const gone = new Set(groups.map(idKey))
-    const lines = page.tableData.filter(line => !gone.has(idKey(line.id)))
-    let cleared = lines.length < page.tableData.length
-    if (cleared) page.tableData = lines
-    page.changeGoods(lines => {
-      const left = withoutGoods(lines, goods)
-      cleared ||= left.length < lines.length
+    const invalid = new Set(groups.map(idKey))
+    const isGone = ({ id }: GoodsLine) => invalid.has(idKey(id))
+    const gone = new Set(this.page.tableData.filter(isGone))
+    const lines = this.page.withGoods(all => {
+      const left = withoutGoods(all, goods)
+      const stay = new Set(left)
+      for (const line of all) if (!stay.has(line)) gone.add(line)
       return left
     })
+    return { lines: lines.filter(line => !isGone(line)), gone: [...gone] }
+  }
+
+  /**
+   * The sheet comes by itself, and its button lies where the document was saved a moment ago. What nobody has entered goes
+   * without a question; where lines don't wait for a quantity, all of them were entered.
+   */
+  private async mayClean(invalid: InvalidGoods): Promise<boolean> {
+    const entered = this.without(invalid).gone.filter(line => !this.page.zeroTitle || hasQuantity(line))
+    const names = [...new Set(entered.map(({ name }) => name))].join('、')
+    return entered.length === 0 || ask(`将删除已录入的明细：${names}，是否继续?`, { danger: true })
+  }
+
+  private deleteError(invalid: InvalidGoods): void {
+    const { page } = this
+    const { lines, gone } = this.without(invalid)
     page.hasEntry = false
-    if (!cleared) return
+    if (gone.length === 0) return
+    page.tableData = lines
     page.edited()
     toastSuccess('清除成功')
   }

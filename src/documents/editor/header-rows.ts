@@ -117,6 +117,10 @@ export function takeSupplier(
   }
 }
 
+/** What is asked before lines lose the documents that they came from: to take these anew would cost what was entered since. */
+export const askToUntie = (label: string, numbers: readonly unknown[]): string =>
+  `将取消关联${label}【${numbers.join('、')}】，商品明细会保留，是否继续?`
+
 /**
  * The document's supplier, who brings his terms. Another one clears the lines after a question, unless `keepsLines` says
  * otherwise, and ends their tie to the documents that they came from, unless it `keepsSource`.
@@ -146,7 +150,15 @@ export function supplier({
       if (!row) return undefined
       const taken = takeSupplier(row, terms)
       if (!keepsLines()) return { ...taken, ask: page.tableData.length > 0 && ask, lines: [] }
-      return keepsSource ? taken : { ...taken, header: { ...page.withoutSources(), ...taken.header } }
+      if (keepsSource) return taken
+      const { label = '', value } = page.headerRows.find(row => row.brought) ?? {}
+      const source = value?.(page)
+      return {
+        ...taken,
+        ask: Boolean(source) && page.tableData.length > 0 && askToUntie(label, String(source).split('\n')),
+        danger: true,
+        header: { ...page.withoutSources(), ...taken.header },
+      }
     },
   }
 }

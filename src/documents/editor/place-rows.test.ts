@@ -4,11 +4,13 @@ import OtherIn from '@/pages/stockManagament/otherIn/add'
 import family from '@/pages/stockManagament/otherIn/index'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, openScreen, useDesk } from '@/testing/desk'
+import { answer, openScreen, say, useDesk } from '@/testing/desk'
 import { handler } from './header-rows'
 import { organisation, storeOf, warehouse } from './place-rows'
 
 useDesk()
+
+const LOCATIONS_GO = '切换仓库会清除已选择的库位，是否确认切换？'
 
 /** Goods go from a centre's warehouse to a store's. */
 class Sent extends OtherIn {
@@ -59,9 +61,14 @@ test('each of two warehouses is its owner’s; goods lose only the place that th
   await page.apply({ header: { warehouseId: 21 as never }, lines: [line] })
   await choose(receiving, '21', 'CK')
   expect(page.tableData).toEqual([line])
-  await choose(receiving, '22', 'CK')
+  // he would have to choose them anew, line by line
+  await Promise.all([choose(receiving, '22', 'CK'), expect(say(false)).resolves.toBe(LOCATIONS_GO)])
+  expect(page.tableData).toEqual([line])
+  await Promise.all([choose(receiving, '22', 'CK'), say(true)])
   expect(page.tableData).toMatchObject([{ ...line, locationId: '' }])
-  await choose(sending, '12', 'CK')
+  // where none is left to lose, nothing is asked
+  await choose(receiving, '23', 'CK')
+  await Promise.all([choose(sending, '12', 'CK'), expect(say(true)).resolves.toBe(LOCATIONS_GO)])
   expect(page.tableData).toMatchObject([{ centreLocationId: '', centreBatchNo: '' }])
 })
 

@@ -4,7 +4,8 @@ import type { GoodsLine, Place, VoucherHeader } from '@/common/voucher'
 import { takeWarehouse } from '@/documents/goods/warehouses'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { hasMovingLocations, locationMark, withoutPlace } from '@/rules/locations'
+import { batchField } from '@/rules/batches'
+import { hasMovingLocations, locationField, locationMark, withoutPlace } from '@/rules/locations'
 import { type OrganisationRow, SelectMerchant, SelectWarehouse, type WarehouseRow } from '@/select-model'
 import type { DocumentEditMixin } from './document-edit'
 import { emptied, type HeaderRow, handlerFields } from './header-rows'
@@ -204,7 +205,13 @@ export function warehouse(
       if (clears[clearsLines]) return { ask, lines: [], header }
       const lines = linesMoved(page, warehouseId, row.id)
       if (lines === page.tableData) return { header }
-      return { header, lines: tellsStock ? lines.map(line => ({ ...line, stockCount: undefined })) : lines }
+      const lost = lostPlaces(page, lines)
+      return {
+        ask: lost && `切换仓库会清除已选择的${lost}，是否确认切换？`,
+        danger: true,
+        header,
+        lines: tellsStock ? lines.map(line => ({ ...line, stockCount: undefined })) : lines,
+      }
     },
   }
 }
@@ -220,4 +227,18 @@ export function linesMoved(page: Page, from: string | undefined, to: string): re
     const moved = [...left].reduce(withoutPlace, line)
     return page.batches?.repriced(moved, line) ?? moved
   })
+}
+
+/**
+ * What the user has chosen for his lines, and would have to choose anew, one by one, if he has only touched the wrong warehouse.
+ * What no card shows he hasn't chosen.
+ */
+export function lostPlaces(page: Page, lines: readonly GoodsLine[]): string {
+  const loses = (fields: (line: GoodsLine) => (keyof GoodsLine)[]) =>
+    page.tableData.some((line, at) => fields(line).some(field => line[field] && !lines[at]?.[field]))
+  const location = loses(line =>
+    page.locationSides(line).map(({ title, saveTitle = title }) => locationField(saveTitle, 'locationId')),
+  )
+  const batch = loses(line => (page.batches?.tells(line) ? [batchField(page.placeOf(line).side, 'batchNo')] : []))
+  return [location && '库位', batch && '批次'].filter(Boolean).join('和')
 }

@@ -12,7 +12,7 @@ import { hasQuantity, toldAmount } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
 import type { Change, DocumentEditMixin } from './document-edit'
-import type { HeaderRow } from './header-rows'
+import { askToUntie, type HeaderRow } from './header-rows'
 
 /** A document that others were made from, as their header names it. */
 export type SourceRef = Pick<DocumentRow, 'id' | 'no'>
@@ -78,8 +78,9 @@ export function sources({
       if (picked?.length === 0) {
         const before = chosen(page.form).map(({ no }) => no)
         // they may only be missing from the list, for others have used them up: the same goods would go twice
-        const ask = `将取消关联${label}【${before.join('、')}】，商品明细会保留，是否继续?`
-        return before.length > 0 ? { ask, header: page.withoutSources() } : undefined
+        return before.length > 0
+          ? { ask: askToUntie(label, before), danger: true, header: page.withoutSources() }
+          : undefined
       }
       const [first, ...others] = picked ?? []
       const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => idKey(id)).sort()

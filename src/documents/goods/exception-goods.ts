@@ -1,6 +1,12 @@
 import { sameId } from '@/common/ids'
 import type { ExceptionDetails, ExceptionKind, ExceptionRow, GoodsLine } from '@/common/voucher'
 
+/** What is to be taken out of a document: goods, and whole collections of them, by their ids. */
+export interface InvalidGoods {
+  goods: readonly string[]
+  groups: readonly string[]
+}
+
 const kinds: readonly ExceptionKind[] = [
   'dels',
   'logicDels',

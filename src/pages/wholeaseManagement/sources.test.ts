@@ -201,7 +201,13 @@ test('what was sold may come back into another warehouse, at the prices of its s
   const page = await open('salesReturnOrder')
   await (await choose(page, '销售单', SelectDocuments, [sale])).picked
   const cold = { id: '1123', name: '冷藏仓', hasBatch: true, batchOutWay: { key: 'BO' } }
-  await (await choose(page, '收货仓库', SelectWarehouse, cold)).picked
+  // he may only have touched the wrong one
+  for (const sure of [false, true]) {
+    expect([page.form.warehouseId, page.tableData[0]?.batchNo]).toEqual(['1113', 'P1'])
+    const { picked } = await choose(page, '收货仓库', SelectWarehouse, cold)
+    expect(await say(sure)).toBe('切换仓库会清除已选择的批次，是否确认切换？')
+    await picked
+  }
   expect(page.form).toMatchObject({ warehouseId: '1123', saleVoucherId: sale.id })
   expect(page.tableData).toMatchObject([{ price: 4, count: 10, saleCount: 10, locationId: '', batchNo: '' }])
   // goods of no sale go with their warehouse

@@ -442,11 +442,11 @@ test('whoever else gets prices that were looked up for one is asked about, whate
   const goods = await lookUp(page.voucherType)
   const [one, other, third] = ['111', '112', '113'].map(id => ({ id: `s${id}`, merchantId: id })) as OrganisationRow[]
   /** Chooses for whom the document is, and tells whether that is asked about. */
-  async function choose(header: VoucherHeader, agrees = true) {
+  async function choose(header: VoucherHeader, agrees = true, doubts = '明细中没有改过的价格仍是原机构的价格') {
     const applied = page.apply({ header })
     await Promise.resolve()
     const asks = dialogs.length > 0
-    if (asks) expect(await say(agrees)).toBe('明细中没有改过的价格仍是原机构的价格，是否继续?')
+    if (asks) expect(await say(agrees)).toBe(`${doubts}，是否继续?`)
     expect(await applied).toBe(!asks || agrees)
     return asks
   }
@@ -467,7 +467,9 @@ test('whoever else gets prices that were looked up for one is asked about, whate
   expect(await choose({ merchants: [other!, one!] })).toBe(true)
   expect(await choose({ merchants: [other!] })).toBe(true)
   expect(await choose({ merchants: [one!] })).toBe(false)
-  expect(await choose({ hasAll: true })).toBe(true)
+  // from chosen ones to all of them is one slip
+  const widens = '已选择的1个机构将改为所有机构'
+  expect(await choose({ hasAll: true }, true, `${widens}，明细中没有改过的价格仍是原机构的价格`)).toBe(true)
   expect(await choose({ hasAll: false })).toBe(false)
 
   // a price that was typed is for whom the document is
@@ -477,7 +479,7 @@ test('whoever else gets prices that were looked up for one is asked about, whate
   // for several a code brings what holds for all
   await enter(() => page.getScanGoods('100002'))
   expect(await choose({ merchants: [other!] })).toBe(true)
-  expect(await choose({ hasAll: true })).toBe(false)
+  expect(await choose({ hasAll: true }, true, widens)).toBe(true)
 
   await page.saveOrder('NOAUDIT')
   const { body } = (await desk.requests('vouchers/create')).at(-1)!

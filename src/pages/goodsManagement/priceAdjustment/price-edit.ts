@@ -14,7 +14,7 @@ import type { Change, Check } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, oneOf, remark } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
 import { offerSync } from '@/documents/sync/offer-sync'
-import { numberedNames, yesOrNo } from '@/forms/form-row'
+import { numberedNames, widening, yesOrNo } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { isMissing, sameFigure } from '@/rules/amounts'
@@ -220,7 +220,12 @@ export abstract class PriceAdjustment extends TermsEdit {
     const whose = this.whose({ ...this.form, ...header })
     const isOthers = (line: GoodsLine) => whose.some(one => one !== line.pricedFor) && this.keepsValue(line)
     const asks = String(whose) !== String(this.whose(this.form)) && lines.some(isOthers)
-    return super.apply(asks ? { ask: '明细中没有改过的价格仍是原机构的价格，是否继续?', ...change } : change)
+    const doubts = [
+      // one slip would take the prices from two stores to all of them
+      header?.hasAll && !this.form.hasAll && this.named.length > 0 && widening(this.named),
+      asks && '明细中没有改过的价格仍是原机构的价格',
+    ].filter(Boolean)
+    return super.apply(doubts.length > 0 ? { ask: `${doubts.join('，')}，是否继续?`, ...change } : change)
   }
   protected override picked(item: GoodsLine): LineOperation {
     return super.picked({ ...item, pricedFor: idKey(this.pickerScope().orgId) })

@@ -178,10 +178,18 @@ describe('from a receipt', () => {
       // the same one again changes nothing, in whatever form his id comes
       await Promise.all([choose(page, '供应商'), answer(SelectSupplier, { ...row, id: 2005 })])
       expect([page.tableData.length, page.form.storeInVoucherId]).toEqual([1, expect.stringMatching(/./)])
-      const picked = choose(page, '供应商')
-      await answer(SelectSupplier, row)
-      if (storeoutLockSupplierGoods) expect(await say(true)).toBe('切换供应商会清空单据明细，是否确认切换？')
-      await picked
+      const { storeInVoucherNo } = page.form
+      for (const sure of [false, true]) {
+        expect(page.form).toMatchObject({ supplierId: '2005', storeInVoucherNo })
+        const picked = choose(page, '供应商')
+        await answer(SelectSupplier, row)
+        expect(await say(sure)).toBe(
+          storeoutLockSupplierGoods
+            ? '切换供应商会清空单据明细，是否确认切换？'
+            : `将取消关联入库单【${storeInVoucherNo}】，商品明细会保留，是否继续?`,
+        )
+        await picked
+      }
       expect([page.tableData.length, page.form.storeInVoucherId, page.form.supplierId]).toEqual([left, '', '2001'])
       expect(page.form.paymentTime).toBe(payDate('OTHER', 12))
       expect(page.settingForm.supPriceSetting).toBe('GOODS_FUTURE_PRICE')

@@ -1,7 +1,7 @@
 import { bySuccess, read } from '@/common/http'
 import { sameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
-import { linesMoved } from '@/documents/editor/place-rows'
+import { linesMoved, lostPlaces } from '@/documents/editor/place-rows'
 import { placeSearch, sourceOf, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
 import { takeWarehouse } from '@/documents/goods/warehouses'
 import { flattenEnums } from '@/forms/reply-fields'
@@ -43,9 +43,13 @@ export const plan = sources({
     const { id, no, merchantId, merchantName, warehouseId = '', warehouseName = '', planType, planRange } = row
     const { locationManage, hasBatch, batchOutWay } = row
     const isElsewhere = Boolean(page.form.warehouseId) && !sameId(page.form.warehouseId, warehouseId)
+    const lines = linesMoved(page, page.form.warehouseId, warehouseId)
+    const lost = lostPlaces(page, lines)
+    const loses = lost && `，已选择的${lost}会清除`
+    const question = `已录入的商品将计入${merchantName}的${warehouseName}${loses}，是否继续?`
     return {
-      ask: isElsewhere && page.tableData.length > 0 && `已录入的商品将计入${merchantName}的${warehouseName}，是否继续?`,
-      danger: false,
+      ask: isElsewhere && page.tableData.length > 0 && question,
+      danger: lost !== '',
       header: {
         checkVoucherId: id,
         checkVoucherNo: no,
@@ -54,7 +58,7 @@ export const plan = sources({
         ...flattenEnums({ planType, planRange }),
         ...takeWarehouse({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
       },
-      lines: linesMoved(page, page.form.warehouseId, warehouseId),
+      lines,
     }
   },
 })

@@ -3,8 +3,9 @@ import { sameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import { type Enumerated, keyOf } from '@/common/voucher'
+import { widening } from '@/forms/form-row'
 import { parseSettings } from '@/forms/reply-fields'
-import { open } from '@/platform/dialogs'
+import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
 import { type NamedRow, type OrganisationRow, SelectOrganisations } from '@/select-model'
@@ -104,7 +105,10 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     this.merchants = !this.hasAll && own.length === 1 ? own.map(asOrganisation) : []
   }
 
-  setRange(hasAll: boolean) {
+  /** A save for all organisations forgets those that were chosen. */
+  async setRange(hasAll: boolean) {
+    const widens = hasAll && !this.hasAll && this.merchants.length > 0
+    if (widens && !(await ask(`${widening(this.merchants)}，是否继续?`))) return
     this.hasAll = hasAll
     this.unsaved = true
   }

@@ -5,7 +5,7 @@ import { rowFor } from '@/forms/form-row'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectCustomer, SelectOrganisations } from '@/select-model'
-import { answer, openScreen, useDesk } from '@/testing/desk'
+import { answer, openScreen, say, useDesk } from '@/testing/desk'
 import { CustomerEdit } from './customer-edit'
 import CustomerList from './index'
 
@@ -90,7 +90,14 @@ test('his organisations stay chosen, by whatever name they were saved', async ()
 
 test('after a save without an answer nobody is asked about what he has chosen himself', async () => {
   const page = await open('5003')
-  page.setRange(true)
+  // a save would forget the organisations that were chosen
+  for (const sure of [false, true]) {
+    expect(page.hasAll).toBe(false)
+    await Promise.all([
+      page.setRange(true),
+      expect(say(sure)).resolves.toBe('已选择的1个机构将改为所有机构，是否继续?'),
+    ])
+  }
   await desk.order('on', { method: 'PUT', path: '5003/update', drop: true })
   expect([await told(page), await told(page)]).toEqual(['请求失败', '修改成功'])
 })

@@ -133,8 +133,8 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     if (lines.length < this.tableData.length) await this.apply({ ask: this.deleteQuestion(), danger: true, lines })
   }
 
-  override changeGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): void {
-    this.tableData = this.tableData.map((group: LadderGroup) => ({ ...group, details: change(group.details ?? []) }))
+  override withGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
+    return this.tableData.map((group: LadderGroup) => ({ ...group, details: change(group.details ?? []) }))
   }
 
   /** Goods that have prices of their own are priced one by one, and shown to whoever is to approve them. */
