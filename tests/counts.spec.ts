@@ -109,7 +109,7 @@ test('what is typed after a scan is for its goods, however late they come and wh
   expect(await counts()).toEqual([11, 12, 1.5, 14])
 
   await enterBlindly(page, [2, '5⏎'])
-  await expect(page.getByText(`未查询到商品：${barcode(2)} 100、${barcode(2)} 5`)).toBeVisible()
+  await expect(page.getByText(`未查询到商品：${barcode(2)} 5`)).toBeVisible()
   // an Enter is forgotten: these goods stay open, and the rest waits
   await enterBlindly(page, [7, '15'], [8, '16⏎'], [9, '17⏎'])
   await expect(document.sheet('设定盘点数量')).toContainText('100007')

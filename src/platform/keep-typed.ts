@@ -1,4 +1,4 @@
-import { CLOSE, KeyRun, SHORTEST_BARCODE } from './key-run'
+import { KeyRun, SHORTEST_BARCODE } from './key-run'
 import { claims, NEXT_KEY, SHORTEST_CODE, tellStray } from './stray-scans'
 
 /*
@@ -25,7 +25,8 @@ function isScan(ends: boolean): boolean {
   const { text, isCode, isFast } = run
   if (!field || text.length < SHORTEST_CODE) return false
   if (isNumber(field)) return isCode && (ends || text.length >= SHORTEST_BARCODE)
-  return ends && isFast && /^[!-~]+$/.test(text)
+  // a slow scanner's barcode is longer than a telephone number
+  return ends && (isFast ? /^[!-~]+$/ : /^\d{12,}$/).test(text)
 }
 
 function handOn(): void {
@@ -34,7 +35,7 @@ function handOn(): void {
   if (!claims.code(text)) tellStray(text)
 }
 
-function comes({ target, timeStamp: at, data, isComposing, inputType }: InputEvent): void {
+function comes({ target, timeStamp: at, data, isComposing }: InputEvent): void {
   // no scanner takes anything back
   if (target !== field || at - run.last > NEXT_KEY || data === null) {
     run = new KeyRun()
@@ -45,7 +46,7 @@ function comes({ target, timeStamp: at, data, isComposing, inputType }: InputEve
   const text = data?.replace(/[\r\n]+$/, '') ?? ''
   hasEnded = data !== null && text !== data
   const typed = isComposing && text.startsWith(word) ? text.slice(word.length) : text
-  if (typed) run.add(typed, at, inputType === 'insertFromPaste')
+  if (typed) run.add(typed, at)
   word = isComposing ? text : ''
 }
 
@@ -60,9 +61,8 @@ function came({ target }: Event): void {
 
 function pressed(event: KeyboardEvent): void {
   if (event.key !== 'Enter' || !field || event.target !== field) return
-  if (!isScan(event.timeStamp - run.last < CLOSE)) return
-  event.preventDefault()
-  event.stopImmediatePropagation()
+  const { timeStamp: at } = event
+  if (!isScan(run.isFast ? run.endsAtOnce(at) : at - run.last < NEXT_KEY)) return
   field.value = held
   field.dispatchEvent(new Event('input', { bubbles: true }))
   handOn()

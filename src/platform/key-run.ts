@@ -29,9 +29,9 @@ export class KeyRun {
     return at - this.last < (this.isCode ? HANGS : NEXT_KEY)
   }
 
-  /** A key, or what came at once; what was copied wasn't scanned. */
-  add(text: string, at: number, isCopied = false): void {
-    if (!isCopied) this.fast += text.length - (this.text !== '' && at - this.last < SCANNED ? 0 : 1)
+  /** A key, or what came at once. */
+  add(text: string, at: number): void {
+    this.fast += text.length - (this.text !== '' && at - this.last < SCANNED ? 0 : 1)
     this.text += text
     this.last = at
     this.isCode ||= this.names()
@@ -42,12 +42,22 @@ export class KeyRun {
     return 2 * this.fast >= this.text.length
   }
 
+  /** Whether it did so with the Enter that ends it now: a short label has few other pauses to tell by. */
+  endsFast(at: number): boolean {
+    return 2 * (this.fast + Number(at - this.last < SCANNED)) >= this.text.length
+  }
+
+  /** Whether an Enter ends it as a scanner does: who types as fast still needs longer to reach for that key. */
+  endsAtOnce(at: number): boolean {
+    return this.isFast && at - this.last < 60
+  }
+
   /** Letters make a code, and a decimal point or the comma of "1,280" makes a figure; else the length tells, or the pace. */
   private names(): boolean {
     const text = plain(this.text)
-    if (/[^\d.,-]/.test(text)) return text.length > 1
+    if (/[^\d.,]/.test(text)) return text.length > 1
     // a label such as 01.02.03 has more points than a figure
-    if (/^-?\d*(,\d*)*\.?\d*$/.test(text) && /[.,]/.test(text)) return false
+    if (/^\d*(,\d*)*\.?\d*$/.test(text) && /[.,]/.test(text)) return false
     return text.length >= SHORTEST_BARCODE || (this.isFast && text.length >= SHORTEST_CODE)
   }
 }

@@ -1,4 +1,4 @@
-import { DOUBLE_TAP, overlay, toastFailure } from './overlay'
+import { overlay, toastFailure } from './overlay'
 
 /** How long a message with codes stands, in milliseconds: there may be several to read. */
 export const CODES_STAND = 3000
@@ -7,29 +7,40 @@ interface Miss {
   readonly why: string
   readonly code: string
   readonly figure: string
+  readonly at: number
 }
 /** What scanned codes have brought to nothing since the user last looked: at the end he reads what he has yet to enter. */
 export interface Missed {
   readonly text: string
   readonly all: readonly Miss[]
-  readonly since: number
+  /** He has begun to look: he sees all of it, and then it goes. */
+  readonly isRead?: boolean
 }
 
 const nameOf = ({ code, figure }: Miss) => `${code} ${figure}`.trim()
-
-function keep(all: readonly Miss[]): void {
-  const reasons = [...new Set(all.map(({ why }) => why))]
-  const namesOf = (reason: string) => all.filter(({ why }) => why === reason).map(nameOf)
-  const text = reasons.map(reason => reason + namesOf(reason).join('、')).join('；')
-  overlay.missed = all.length > 0 ? { text, all, since: performance.now() } : undefined
+function textOf(misses: readonly Miss[]): string {
+  const reasons = [...new Set(misses.map(({ why }) => why))]
+  const namesOf = (reason: string) => misses.filter(({ why }) => why === reason).map(nameOf)
+  return reasons.map(reason => reason + namesOf(reason).join('、')).join('；')
 }
 
-/** Nothing comes of a scanned code, or of a figure that was typed after it. */
+function keep(all: readonly Miss[]): void {
+  overlay.missed = all.length > 0 ? { text: textOf(all), all } : undefined
+}
+
+/**
+ * Nothing comes of a scanned code, or of a figure that was typed after it. The next one may follow in the same blink: the message
+ * names each until it has stood there long enough to be read.
+ */
 export function miss(why: string, code: string, figure = ''): void {
-  // the code stood there while its figure was still being typed, or comes again
-  const others = overlay.missed?.all.filter(one => one.code !== code || (one.figure && one.figure !== figure)) ?? []
-  keep([...others, { why, code, figure }])
-  toastFailure(overlay.missed?.text, CODES_STAND)
+  const { all = [] } = overlay.missed ?? {}
+  // it stood there while its figure was still being typed, or comes again
+  const before = all.find(one => one.code === code && !one.figure)
+  const reason = figure && before ? before.why : why
+  const at = performance.now()
+  const now = [...all.filter(one => one !== before), { why: reason, code, figure, at }]
+  keep(now)
+  toastFailure(textOf(now.filter(one => at - one.at < CODES_STAND)), CODES_STAND)
 }
 
 /** A code has brought its goods: what it didn't bring before is over. */
@@ -39,9 +50,17 @@ export function found(code: string): void {
   if (others.length < all.length) keep(others)
 }
 
-/** The user looks: what he has had the time to see is over. */
+/** The user touches the screen: from now on he reads what stands there. */
 export function seen(): void {
-  const { missed, toast } = overlay
-  const isShown = missed && (!toast || toast === missed.text)
-  if (isShown && performance.now() - missed.since > DOUBLE_TAP) overlay.missed = undefined
+  const { missed } = overlay
+  if (!missed || missed.isRead) return
+  const read = { ...missed, isRead: true }
+  overlay.missed = read
+  const go = () => {
+    if (overlay.missed !== read) return
+    // another message stands before it
+    if (overlay.toast) setTimeout(go, CODES_STAND)
+    else overlay.missed = undefined
+  }
+  setTimeout(go, CODES_STAND)
 }

@@ -1,8 +1,8 @@
 import { isOverlaid } from './dialogs'
-import { CLOSE, HANGS, KeyRun, plain } from './key-run'
+import { CLOSE, HANGS, KeyRun, plain, SHORTEST_BARCODE } from './key-run'
 import { CODES_STAND } from './missed-codes'
 import { overlay, toastFailure } from './overlay'
-import { isForMissed, keypadAbove, read, taker, touched } from './scans'
+import { isForMissed, keypadAbove, look, read, taker, touched } from './scans'
 import { claims, NEXT_KEY, takesText } from './stray-scans'
 
 /*
@@ -15,8 +15,8 @@ type Field = HTMLTextAreaElement
 let run = new KeyRun()
 /** Take the run's keys back from what lay above the field. */
 let undo: (() => void)[] = []
-/** Where the run is written, and what stands there before it. */
-let place: { field: Field; before: string } | undefined
+/** The field into which the browser has written all of the run. */
+let written: Field | undefined
 
 /** An Enter that comes so soon after the last one is the second half of a double press, or of CR and LF. */
 let bounces = 0
@@ -25,7 +25,7 @@ function begin(at: number): void {
   run = new KeyRun()
   run.last = at
   undo = []
-  place = undefined
+  written = undefined
 }
 
 /** Whether something lies above a scanner's field. */
@@ -37,8 +37,12 @@ function put(field: Field, text: string): void {
   field.value = text
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
-const unselected = ({ value, selectionStart, selectionEnd }: Field) =>
-  value.slice(0, selectionStart) + value.slice(selectionEnd)
+
+/** Writes as the browser would: what is selected goes. */
+function insert(field: Field, text: string): void {
+  field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+}
 
 /** What a figure's keys do above the field. */
 function give(text: string): void {
@@ -50,38 +54,41 @@ function give(text: string): void {
   }
 }
 
-/** Takes a key, or what came at once. */
-function take(text: string, at: number, field?: Field, isCopied = false): void {
+/** Takes a key, or what came at once; false where the browser is to write it into the field. */
+function take(text: string, at: number, field?: Field): boolean {
   if (!run.takes(at)) begin(at)
+  const isTaken = isCovered(field)
+  const isWritten = !isTaken && (run.text === '' || field === written)
   const wasCode = run.isCode
-  run.add(text, at, isCopied)
+  run.add(text, at)
+  written = isWritten ? field : undefined
   if (run.isCode && !wasCode) for (const back of undo.reverse()) back()
-  if (!run.isCode && isCovered(field)) give(text)
-  else if (field) write(field, text)
-}
-
-function write(field: Field, text: string): void {
-  // the first keys may have gone to a popup, or to a field that has lost the focus since
-  if (place?.field !== field) place = { field, before: unselected(field) }
-  if (!run.isCode) put(field, unselected(field) + text)
-  // what was typed before a scanned code and not confirmed would stick to it
-  else put(field, run.isFast ? run.text : place.before + run.text)
+  if (!run.isCode && isTaken) give(text)
+  if (!run.isCode || isWritten) return isTaken
+  // its first keys have gone to a popup, or to a field that has lost the focus since
+  if (field) put(field, run.text)
+  return true
 }
 
 /** Takes an Enter; false where it is for the field itself, which hands its text on. */
 function enter(at: number, field?: Field, repeats = false): boolean {
-  const { text, last, isFast } = run
+  const ended = run
+  const { text, isFast } = ended
   const endsCode = isScanning(at)
-  const isBounce = !text && at - last < bounces
-  const written = place
+  const isBounce = !text && at - ended.last < bounces
+  const isWritten = field === written
   begin(at)
   // nobody confirms a popup that he hasn't seen yet; who scans over one has, and may go on with what he typed there before
   if (!isBounce) bounces = endsCode && keypadAbove() ? CLOSE : NEXT_KEY
   if (endsCode) {
     if (!field) return false
-    if (written?.field !== field) put(field, text)
-    else if (isFast) isForMissed(plain(written.before))
-    if (read(field.value.trim(), isFast || /^\d+$/.test(text))) return false
+    // what was typed before a code and not confirmed would stick to it; a short one may itself be the rest of what somebody types
+    const before = field.value.endsWith(text) ? plain(field.value.slice(0, -text.length)) : ''
+    const isScan = ended.endsAtOnce(at) || (isFast && text.length >= SHORTEST_BARCODE)
+    const isApart = before !== '' && (isForMissed(before) || isScan)
+    if (isApart || !isWritten) put(field, text)
+    // people who type so many digits without a pause are rarer than slow scanners
+    if (read(field.value.trim(), ended.endsFast(at) || /^\d+$/.test(text))) return false
     put(field, '')
     return true
   }
@@ -98,6 +105,18 @@ function enter(at: number, field?: Field, repeats = false): boolean {
   return true
 }
 
+/** Takes a key back; false where the browser is to do so in the field. */
+function takeBack(at: number, field?: Field): boolean {
+  // no scanner takes anything back
+  begin(at)
+  bounces = 0
+  const above = taker()
+  if (above && above.press('delete') !== false) return true
+  // nor does who doesn't look, where there is nothing
+  if (!above && !field?.value) look()
+  return isBeneath(field)
+}
+
 /** A field in which scanned codes arrive. Any other has its keys to itself, and so has this one once it was tapped. */
 function scannersField(target: EventTarget | null): Field | undefined {
   const field = takesText(target) ? (target as Field) : undefined
@@ -110,6 +129,8 @@ claims.code = code => {
   if (field) put(field, read(code, true) ? `${code}\n` : '')
   return field !== null
 }
+/** The key whose text the field is about to get. */
+let keyed = ''
 claims.key = event => {
   const { key, target, timeStamp: at, repeat } = event
   const field = scannersField(target)
@@ -117,35 +138,40 @@ claims.key = event => {
   if (!isOurs || event.isComposing || event.keyCode === 229) return false
   // the browser's own, such as Ctrl and 0. AltGr counts as Ctrl and Alt, and some scanners press Alt with every key
   if (event.metaKey || (event.ctrlKey && !event.altKey)) return false
-  if (key === 'Enter') {
-    if (!enter(at, field, repeat)) return false
-    event.stopPropagation()
-  } else if (key === 'Backspace') {
-    // no scanner takes anything back
-    begin(at)
-    bounces = 0
-    const above = taker()
-    if ((!above || above.press('delete') === false) && !isBeneath(field)) return false
-  } else if (key.length > 1) return false
+  let isTaken = isCovered(field)
+  if (key === 'Enter') isTaken = enter(at, field, repeat)
+  else if (key === 'Backspace') isTaken = takeBack(at, field)
+  else if (key.length > 1) return false
   // one that is held down counts once
-  else if (!repeat) take(key, at, field)
+  else if (!repeat) isTaken = take(key, at, field)
+  keyed = isTaken ? '' : key
+  if (!isTaken) return false
   event.preventDefault()
+  event.stopPropagation()
   return key === 'Enter'
 }
 
 /** Many scanners, and some keys, type through the phone's input method: their text comes without keys. */
 export function textCame(event: InputEvent | CompositionEvent): void {
-  const { data, timeStamp: at } = event
+  const { data, type, timeStamp: at } = event
   const field = scannersField(event.target)
+  const isKnown = data === keyed
+  keyed = ''
   // a word that is being composed comes again when it is done
-  if (!field || !data || !event.cancelable) return
-  event.preventDefault()
-  // it stands in the field by then, which has handed on what has ended
-  const isComposed = event.type === 'compositionend'
-  if (isComposed && field.value.endsWith(data)) put(field, field.value.slice(0, -data.length))
+  if (!field || !data || !event.cancelable || isKnown) return
+  const isComposed = type === 'compositionend'
+  const isTaken = isCovered(field)
+  // a code that comes with its line break has to stand in the field before that ends it
+  const isPut = isTaken || (!isComposed && /[\r\n]/.test(data))
+  if (isPut) event.preventDefault()
+  if (isTaken && isComposed) put(field, '')
   for (const part of data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []) {
-    if (!/[\r\n]/.test(part)) take(part, at, field, 'inputType' in event && event.inputType === 'insertFromPaste')
-    else if (!enter(at, field)) put(field, isComposed ? '' : `${field.value}\n`)
+    if (/[\r\n]/.test(part) ? enter(at, field) : take(part, at, field)) event.preventDefault()
+    else if (isPut) {
+      // the field has seen the end of a composed code already
+      if (isComposed) put(field, '')
+      else insert(field, part)
+    }
   }
 }
 

@@ -39,8 +39,6 @@ export class Scan implements Keypad {
 
   /** Hears of each key that waits. */
   heard = (): void => {}
-  /** Says that nothing comes of a figure. */
-  refuse = (figure: string): void => miss('未录入', this.code, figure)
 
   /** What waits to be read. */
   get typed(): string {
@@ -69,7 +67,7 @@ export class Scan implements Keypad {
     // nobody takes back what he hasn't typed: he looks, and means what he sees
     if (key === 'delete' && !this.keys && this.state === 'waits') {
       look()
-      return popup ? popup.press(key) : false
+      return popup ? popup.press(key) : latest === this ? undefined : false
     }
     if (key !== 'enter') this.hasFigure = true
     // a figure that was begun while the popup took no keys isn't cut in two
@@ -130,7 +128,7 @@ export class Scan implements Keypad {
     this.state = 'over'
     this.keys = begun
     if (isLatest && !isAwaited && !begun) latest = undefined
-    if (rest && !isSeen) this.refuse(rest)
+    if (rest && !isSeen) miss('未录入', this.code, rest)
   }
 
   /** It takes no more keys. */
@@ -148,15 +146,16 @@ function follow(scan?: Scan): void {
 
 /** The user looks: what he types from now on is for what he sees. */
 export function look(): void {
-  seen()
+  // during a wait there is nothing new to be seen
+  if (overlay.masks.length > 0) return
   looks++
   last = NONE
   follow()
 }
 
 export function touched(): void {
-  // during a wait there is nothing new to be seen
-  if (overlay.masks.length === 0) look()
+  seen()
+  look()
 }
 
 /** Who gets a key that belongs to no code. Where there is nobody, the field that has the focus does. */
@@ -165,12 +164,19 @@ export function taker(): Keypad | undefined {
   return latest && (popup || latest.takesKeys) ? latest : popup
 }
 
-const NONE = { code: '', isScanned: false }
+const NONE = { code: '', isScanned: false, isPlace: false }
 /** The code that came into a field last, unless the user has looked since. */
 let last = NONE
+/** The code has named a location. */
+export function isPlace(code: string): void {
+  if (last.code === code) last = { ...last, isPlace: true }
+}
 
 /** A code is about to be handed on by the field that it came into; false when the trigger was pulled twice. */
-export function read(code: string, isScanned: boolean): boolean {
+export function read(code: string, isFast: boolean): boolean {
+  // a slow scanner types as people do, but nobody types a code while he waits for another one
+  const isScanned = isFast || overlay.masks.length > 0
+  if (last.isPlace && last.code === code) return false
   const isPending = latest !== undefined && latest.state !== 'over'
   if (isPending && latest?.code === code && !latest.hasFigure) {
     latest.isScanned ||= isScanned
@@ -178,7 +184,7 @@ export function read(code: string, isScanned: boolean): boolean {
   }
   if (isScanned) follow()
   else look()
-  last = { code, isScanned }
+  last = { code, isScanned, isPlace: false }
   return true
 }
 
@@ -208,6 +214,6 @@ export function isForMissed(text: string): boolean {
   const scan = latest
   if (scan?.state !== 'over' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false
   latest = undefined
-  scan.refuse(text)
+  miss('未录入', scan.code, text)
   return true
 }

@@ -14,7 +14,6 @@ import { dialogs } from '@/platform/dialogs'
 import { setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
-import { touched } from '@/platform/scans'
 import { storage } from '@/platform/storage'
 import { SelectWarehouse } from '@/select-model'
 import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
@@ -521,7 +520,7 @@ test('one or two digits, typed after an unknown code, open no goods but the one 
   await scanned
 })
 
-test('codes that have waited and bring nothing are all named until the user looks, but for those that come again', async () => {
+test('codes that have waited and bring nothing are all named, as long as their message should stand', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const page = await filled([])
   page.goAdd()
@@ -534,13 +533,12 @@ test('codes that have waited and bring nothing are all named until the user look
   ;(await shown(ControlGood)).end()
   await found
   expect(overlay.toast).toBe('未查询到商品：甲码、乙码')
-  vi.advanceTimersByTime(4000)
-  await scan('甲码')
-  expect(overlay.toast).toBe('未查询到商品：乙码、甲码')
-  vi.advanceTimersByTime(4000)
-  touched()
-  await scan('丙码')
-  expect(overlay.toast).toBe('未查询到商品：丙码')
+  // one that comes again begins anew
+  for (const code of ['甲码', '丙码']) {
+    vi.advanceTimersByTime(2000)
+    await scan(code)
+  }
+  expect(overlay.toast).toBe('未查询到商品：甲码、丙码')
 })
 
 test('codes that come over an open popup or a running save wait; those too late are said not to be taken', async () => {

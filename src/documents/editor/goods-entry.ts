@@ -267,7 +267,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   protected async takeFound(item: GoodsLine | undefined, code: string): Promise<void> {
     if (!item) return this.scanned.miss('未查询到商品', code)
     const opening = this.openingOf(item)
-    const again = opening.index >= 0 && !this.waits(opening.item)
+    const again = this.scanned.isScanned && opening.index >= 0 && !this.waits(opening.item)
     if (opening.index >= 0 || (await this.mayRepeat(item, true))) await this.toControl({ ...opening, again })
   }
 

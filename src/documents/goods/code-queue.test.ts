@@ -125,15 +125,14 @@ test.each([0, 300, 2500])('each code takes along what is typed after it, where a
   expect(stored).toEqual(day.map(one => one.slice(0, -1)))
 })
 
-test('what nothing came of can be read until the user touches the screen, and no longer than it takes', async () => {
-  await work('690001 1⏎ 700002 2⏎ 690003 3⏎ 700004 4⏎ WAIT WAIT')
-  expect([overlay.toast, overlay.missed?.text]).toEqual(['', '未查询到商品：700002 2、700004 4'])
-  // nobody has seen yet what has just come
-  await work('700005 5⏎')
+test('what nothing came of stands there until the user looks, and then for as long as he may read it', async () => {
+  await work('690001 1⏎ 700002 2⏎ 690003 3⏎ 700004 4⏎ 700002 2⏎ WAIT WAIT')
+  const all = '未查询到商品：700002 2、700004 4、700002 2'
+  expect([overlay.toast, overlay.missed?.text]).toEqual(['', all])
   touch()
-  expect(overlay.missed?.text).toBe('未查询到商品：700002 2、700004 4、700005 5')
   await work('WAIT')
-  touch()
+  expect(overlay.missed?.text).toBe(all)
+  await work('WAIT')
   expect(overlay.missed).toBeUndefined()
 })
 
@@ -228,6 +227,25 @@ const slips: Slip[] = [
     said: '未查询到商品：900001 100',
   },
   {
+    what: 'a key is taken back that nobody has typed, while the goods are looked up',
+    day: '690001 ←6⏎ 690002 5←←7⏎',
+    comes: { stored: ['690001 6', '690002 7'] },
+    slow: 1500,
+  },
+  {
+    what: 'a slow scanner reads a label that is no goods, while others are looked up',
+    day: '690001 5⏎ 690002 6⏎ A12⏎ 690003 7⏎',
+    comes: { stored: ['690001 5', '690002 6', '690003 7'] },
+    said: '未查询到商品：A12',
+    slow: 1500,
+  },
+  {
+    what: 'a slow scanner reads goods after the figure of an unknown code, whose Enter was forgotten',
+    day: '900001 55 6900020000⏎ 6⏎',
+    comes: { stored: ['6900020000 6'] },
+    said: '未查询到商品：900001 55',
+  },
+  {
     what: 'a figure is put right once the next goods were scanned',
     day: '690001 12 690002 ←5⏎',
     comes: { stored: ['690001 15'], shown: '' },
@@ -277,7 +295,7 @@ test.each(timed)('$what, at $slow ms', async ({ slow, day, comes, said: told, ne
   }
   await work(day)
   await expectState(comes)
-  if (told) expect(said).toContain(told)
+  if (told) expect([...said, overlay.missed?.text]).toContain(told)
   if (next) await work(next)
   if (ends) await expectState(ends)
 })
@@ -386,9 +404,10 @@ test('who looks, and waits until nothing moves, finds each key do what lies on t
           isMissed = !isOpen && act.startsWith('90')
         } else {
           for (const key of act) {
-            const isConfirmed = key === '⏎' && document.querySelector('textarea')!.value !== ''
+            const { value } = document.querySelector('textarea')!
             await pressAlone(key, isMissed)
-            isMissed &&= !isConfirmed
+            // a figure is confirmed, or a key taken back that nobody has typed
+            if (value ? key === '⏎' : key === '←') isMissed = false
           }
         }
       }

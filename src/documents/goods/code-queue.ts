@@ -4,7 +4,7 @@ import { isOverlaid } from '@/platform/dialogs'
 import { found, miss } from '@/platform/missed-codes'
 import { overlay } from '@/platform/overlay'
 import { keysKnown } from '@/platform/own-keys'
-import { keypadAbove, type Scan, wait } from '@/platform/scans'
+import { isPlace, keypadAbove, type Scan, wait } from '@/platform/scans'
 import { NEXT_KEY } from '@/platform/stray-scans'
 
 /**
@@ -26,6 +26,11 @@ export class CodeQueue {
     /** What is said before the codes that were not taken. */
     private readonly why: () => string = () => '',
   ) {}
+
+  /** Whether the current code comes from a scanner: who has typed it himself looks at what it opens. */
+  get isScanned(): boolean {
+    return this.current?.isScanned ?? false
+  }
 
   /** Whether something lies over the lines or replaces them. */
   private get covered(): boolean {
@@ -137,6 +142,7 @@ export class CodeQueue {
     const { unplaced } = this
     this.scans = this.scans.filter(other => other !== scan && !unplaced.includes(other))
     for (const { code } of unplaced) miss('未录入', code)
+    isPlace(scan.code)
     scan.end()
     this.tell()
   }
@@ -145,13 +151,8 @@ export class CodeQueue {
 
   /** The current code has brought nothing. A figure that is typed for it is named with it. */
   miss(why: string, code: string): void {
-    const { current } = this
-    const reason = `${why}：`
-    if (current) {
-      current.refuse = figure => miss(reason, code, figure)
-      current.state = 'over'
-    }
-    miss(reason, code)
+    if (this.current) this.current.state = 'over'
+    miss(`${why}：`, code)
   }
 
   private notice: { text: string } | undefined

@@ -9,6 +9,7 @@ import { DocumentListMixin } from '@/documents/list/document-list'
 import { draftsOf, findDrafts } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
+import { read } from '@/platform/scans'
 import { storage } from '@/platform/storage'
 import { SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
 import {
@@ -555,6 +556,7 @@ test('goods come by scanner or picker, each once; a line goes after a question a
   // what a second pallet holds takes no place of what the first one held
   await vi.waitUntil(() => dialogs.length === 0)
   page.tableData = page.tableData.map(line => ({ ...line, count: 12, unitCount: 12 }))
+  read(page.tableData[0]!.no!, true)
   page.find(page.tableData[0]!.no!)
   const again = await shown(ControlGood)
   expect((again.props.popup as PurchaseTaskLine).operation.again).toBe(true)

@@ -5,7 +5,8 @@ import { CodeQueue } from '@/documents/goods/code-queue'
 import { readAgain } from '@/documents/tasks/handling'
 import type { Head, StateButton } from '@/documents/tasks/task'
 import { ask } from '@/platform/dialogs'
-import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { miss } from '@/platform/missed-codes'
+import { toast, toastSuccess } from '@/platform/overlay'
 import { isNamed, isText } from '@/rules/best-match'
 
 declare module '@/common/voucher' {
@@ -139,7 +140,7 @@ export class GoodsCodes {
   find(code: string): boolean {
     const found = code !== '' && this.places(code).length > 0
     if (found) void this.queue.add(code)
-    else if (code) toastFailure(`未查询到商品：${code}`)
+    else if (code) miss('未查询到商品：', code)
     return found
   }
 }

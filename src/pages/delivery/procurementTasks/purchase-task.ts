@@ -194,7 +194,7 @@ export class PurchaseTask extends DocumentTask {
   }
   override async getScanGoods(code: string) {
     const listed = this.tableData.find(line => isNamed(line, code))
-    if (listed) await this.operate(listed, true)
+    if (listed) await this.operate(listed, this.scanned.isScanned)
     else if (this.adds) await super.getScanGoods(code)
   }
 

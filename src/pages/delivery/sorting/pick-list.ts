@@ -9,8 +9,10 @@ import { confirmLocation } from '@/documents/goods/confirm-location'
 import type { LineOwner } from '@/documents/goods/line-popup'
 import { type Card, containing, type Face, type Figure, type Head, linesOf, tintOf } from '@/documents/tasks/task'
 import { open } from '@/platform/dialogs'
+import { miss } from '@/platform/missed-codes'
 import { toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
+import { unknown } from '@/platform/scans'
 import { withoutBatch } from '@/rules/batches'
 import { bestMatch, isNamed } from '@/rules/best-match'
 import { hasMovingLocations } from '@/rules/locations'
@@ -165,7 +167,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   private readonly scanned = new CodeQueue(async code => {
     if (this.task.opened !== this || !this.task.handling.open) return false
     const line = this.lines[bestMatch(this.lines, code)]
-    if (line) await this.operate(line, true)
+    if (line) await this.operate(line, this.scanned.isScanned)
     else this.scanned.miss('未查询到商品', code)
     return true
   })
@@ -179,7 +181,9 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     // among stores, another goods is not to be found
     if (containing(this.lines, code, ...receiverFields).length > 0 || !this.task.named(code)) return false
     // its own goods are open already
-    if (!isNamed(this.row, code)) toastFailure(`未录入${code}`)
+    if (isNamed(this.row, code)) return true
+    unknown(code)
+    miss('未录入', code)
     return true
   }
 

@@ -7,6 +7,7 @@ import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
+import { read } from '@/platform/scans'
 import { storage } from '@/platform/storage'
 import { SelectBatch, SelectCustomer } from '@/select-model'
 import { answer, openScreen, press, say, shown, typeInto, useDesk } from '@/testing/desk'
@@ -358,6 +359,7 @@ test('what a second pallet holds takes no place of what was picked off the first
     ['2', '2'],
     ['5', 2],
   ] as const) {
+    read('100001', true)
     list.find('100001')
     const popup = (await shown(ControlGood)).props.popup as PickPopup
     popup.start()
