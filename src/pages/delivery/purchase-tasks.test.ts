@@ -554,9 +554,8 @@ test('goods come by scanner or picker, each once; a line goes after a question a
   expect((listed.props.popup as PurchaseTaskLine).operation).toMatchObject({ type: 'edit', index: 0 })
   listed.end()
   // what a second pallet holds takes no place of what the first one held
-  await vi.waitUntil(() => dialogs.length === 0)
+  await vi.waitUntil(() => read(page.tableData[0]!.no!, true))
   page.tableData = page.tableData.map(line => ({ ...line, count: 12, unitCount: 12 }))
-  read(page.tableData[0]!.no!, true)
   page.find(page.tableData[0]!.no!)
   const again = await shown(ControlGood)
   expect((again.props.popup as PurchaseTaskLine).operation.again).toBe(true)
