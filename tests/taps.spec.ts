@@ -81,6 +81,17 @@ test('the second half of a double tap presses nothing that the first has brought
   await expect(search).toHaveValue('牛奶')
 })
 
+test('who takes a call goes on with the figure that he has begun', async ({ page }) => {
+  await signIn(page, 'lin', '#/pages/pagesMemberCard/memberCard/index')
+  await page.getByRole('button', { name: '添加会员' }).click()
+  const amount = page.getByLabel('充值金额')
+  await amount.tap()
+  await page.keyboard.type('12', { delay: 100 })
+  await page.evaluate(loseWindow)
+  await page.keyboard.type('.50', { delay: 100 })
+  await expect(amount).toHaveValue('12.50')
+})
+
 test('what lies beneath a dialog takes no press and no key, but the codes of a scanner', async ({ page, office }) => {
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
   await office('document', {
@@ -136,6 +147,13 @@ test('what lies beneath a dialog takes no press and no key, but the codes of a s
   await expect(page.getByText('保存成功')).toBeVisible()
   await expect(text('共 3 条商品')).toBeVisible()
 })
+
+/** In the page: tells what a browser does when its window loses the focus and gets it back. The field has it all the time. */
+function loseWindow(): void {
+  const field = document.activeElement!
+  for (const target of [field, window]) target.dispatchEvent(new FocusEvent('blur'))
+  for (const target of [window, field]) target.dispatchEvent(new FocusEvent('focus'))
+}
 
 /** In the page: presses whatever lies beneath the topmost dialog, as screen readers and switches do. Tells what has the focus there. */
 function pressBeneath(): string {

@@ -23,6 +23,8 @@ export interface FormRow<Page, Chosen = unknown> {
   max?: number
   /** A barcode: what a scanner types takes the place of what the field holds. */
   isCode?: boolean
+  /** A telephone number, and nothing else: out of the contacts it comes with blanks, dashes and its country. */
+  isPhone?: boolean
   /** The kind of the price that it shows: who may not see it finds no field either. */
   kind?: PriceKind | null
   /** What it shows, where that isn't the page's field. */

@@ -7,19 +7,30 @@ let app: App
 afterEach(() => app.unmount())
 
 test.each([
-  ['a code that is copied out of a table', true, 'insertFromPaste', '\t６９０１ 1\u00a0', '6901 1', false],
-  ['one with the end of its line', true, 'insertFromPaste', ' 6901 \r\n', '6901', true],
-  ['a code that is being typed', true, 'insertText', 'A ', 'A ', false],
-  ['a pasted remark', false, 'insertFromPaste', ' （急）', ' （急）', false],
-])('%s', async (_, code, inputType, typed, expected, ends) => {
+  ['a code that is copied out of a table', { code: true }, 'insertFromPaste', '\t６９０１ 1\u00a0', '6901 1', false],
+  ['one with the end of its line', { code: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
+  ['a code that is being typed', { code: true }, 'insertText', 'A ', 'A ', false],
+  ['a pasted remark', {}, 'insertFromPaste', ' （急）', ' （急）', false],
+  ['a pasted message', {}, 'insertFromPaste', '可乐 3\r\n5升水', '可乐 3 5升水', false],
+  ['an Enter that came as a line break', { pValue: '可乐' }, 'insertText', '可\n乐', '可乐', true],
+  [
+    'a number out of the contacts',
+    { phone: true, max: 12 },
+    'insertText',
+    '\u202d+86 138-0013 8000\u202c',
+    '13800138000',
+    false,
+  ],
+  ['a number with a name', { phone: true, max: 12 }, 'insertFromPaste', '王小明13800138000', '', false],
+])('%s', async (_, kind, inputType, typed, expected, ends) => {
   const heard: unknown[] = []
   const props = { 'onUpdate:pValue': (text: unknown) => heard.push(text), onEnter: () => heard.push('enter') }
-  app = createApp(() => h(DkOrderRow, { type: 'ipt', code, ...props }))
+  app = createApp(() => h(DkOrderRow, { type: 'ipt', ...kind, ...props }))
   const root = document.body.appendChild(document.createElement('div'))
   app.mount(root)
   const field = root.querySelector('textarea')!
   field.value = typed
   field.dispatchEvent(new InputEvent('input', { inputType }))
   await nextTick()
-  expect([field.value, ...heard]).toEqual([expected, expected, ...(ends ? ['enter'] : [])])
+  expect([field.value, ...heard]).toEqual([expected, ...(expected ? [expected] : []), ...(ends ? ['enter'] : [])])
 })

@@ -45,6 +45,7 @@ export function openCardTabs(card: OpenCard): readonly FormTab<OpenCard>[] {
     textRow('手机号', 'phone', {
       must: true,
       max: 20,
+      isPhone: true,
       write: (page, phone) => page.setPhone(String(phone)),
       left: page => page.afterwards(() => page.findMember()),
     }),

@@ -310,7 +310,7 @@ const updateInfo: Operation = {
     gender: genderText(gender),
   }),
   rows: () => [
-    text('手机号', 'phone'),
+    textRow('手机号', 'phone', { max: 20, isPhone: true }),
     text('姓名', 'name', '请输入会员名称'),
     { label: '性别', field: 'gender', hint: '请选择性别', pick: ({ form }) => pickGender(form.gender) },
     { label: '生日', field: 'birthday', hint: '请选择生日', pick: ({ form }) => pickBirthday(form.birthday) },

@@ -79,7 +79,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
             },
           },
           textRow('联系人', 'linker', { max: 10 }),
-          textRow('联系电话', 'phone', { max: 12 }),
+          textRow('联系电话', 'phone', { max: 12, isPhone: true }),
           {
             label: '定位锁定',
             field: 'locationLock',
@@ -160,7 +160,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
           textRow('信用代码', 'creditCode', { max: 30 }),
           textRow('开户银行', 'bankName', { max: 30 }),
           textRow('银行账号', 'bankNo', { max: 30 }),
-          textRow('座机电话', 'telPhone', { type: 'tel' }),
+          textRow('座机电话', 'telPhone', { type: 'tel', isPhone: true }),
         ],
       },
     ],
