@@ -2,9 +2,12 @@
 import { afterEach, expect, test } from 'vitest'
 import { type App, createApp, h, nextTick, ref } from 'vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
+import { keepFields } from '@/platform/keep-fields'
 import { touched } from '@/platform/scans'
 import { NEXT_KEY } from '@/platform/stray-scans'
 import ScanField from './ScanField.vue'
+
+keepFields()
 
 let app: App
 afterEach(async () => {
