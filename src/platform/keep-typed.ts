@@ -29,10 +29,10 @@ function isScan(ends: boolean): boolean {
   return ends && (isFast ? /^[!-~]+$/ : /^\d{12,}$/).test(text)
 }
 
-function handOn(): void {
+function handOn(isTold = false): void {
   const { text } = run
   run = new KeyRun()
-  if (!claims.code(text)) tellStray(text)
+  if (!claims.code(text) && !isTold) tellStray(text)
 }
 
 function comes({ target, timeStamp: at, data, isComposing }: InputEvent): void {
@@ -63,9 +63,13 @@ function pressed(event: KeyboardEvent): void {
   if (event.key !== 'Enter' || !field || event.target !== field) return
   const { timeStamp: at } = event
   if (!isScan(run.isFast ? run.endsAtOnce(at) : at - run.last < NEXT_KEY)) return
-  field.value = held
-  field.dispatchEvent(new Event('input', { bubbles: true }))
-  handOn()
+  // a long one was put right as it came
+  const isTold = isScan(false)
+  if (!isTold) {
+    field.value = held
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+  handOn(isTold)
 }
 
 // a screen's class loads it without a page, too
