@@ -118,6 +118,43 @@ test('what is typed after a scan is for its goods, however late they come and wh
   expect((await counts()).slice(4)).toEqual([15, 16, 17])
 })
 
+test('who looks finds each key where he types it: in a location, at the cursor, and in the figure that he has touched', async ({
+  page,
+}) => {
+  const document = await quickCount(page, '周转仓')
+  const type = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key, { delay: 150 })
+  }
+  await document.scan(barcode(3))
+  await expect(document.sheet('设定盘点数量')).toBeVisible()
+  await type('1', '2', 'Enter')
+  const place = document.sheet('选择库位').getByLabel('库位', { exact: true })
+  await expect(place).toBeFocused()
+  await type('A', '9', '9', 'Enter')
+  await expect(page.getByText('未查询到库位：A99')).toBeVisible()
+  await expect(place).toBeFocused()
+  await type('Backspace', 'A', '2', 'ArrowLeft', '1', 'Enter')
+  await expect(document.text(/A12/)).toBeVisible()
+
+  // the next goods come over the open ones, which he finishes by touch
+  await document.scan(barcode(4))
+  const popup = document.sheet('设定盘点数量')
+  await expect(popup).toContainText('100004')
+  await page.keyboard.type(barcode(5))
+  await page.keyboard.press('Enter')
+  await document.type('3')
+  await document.enter()
+  // no location bears their code
+  await expect(place).toHaveValue(barcode(5))
+  await expect(place).toBeFocused()
+  await type('A', '1', '3', 'Enter')
+  await expect(popup).toContainText('100005')
+  await type('1')
+  await page.waitForTimeout(1200)
+  await type('2')
+  await expect(popup.getByRole('button', { name: /^盘点数量 ?12$/ })).toBeVisible()
+})
+
 test('count for a plan: what was counted before comes along, what was not is left out of the approval', async ({
   page,
 }) => {
