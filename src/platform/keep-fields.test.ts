@@ -32,6 +32,14 @@ test('a field hears nothing of a call, unless it has lost the focus meanwhile', 
   field.dispatchEvent(new Event('beforeinput', { bubbles: true }))
   expect(tap(0)).toBe(0)
 
+  // what was to be replaced still is
+  field.select()
+  call()
+  tap(1)
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 2])
+  field.dispatchEvent(new Event('beforeinput', { bubbles: true }))
+  heard.length = 0
+
   // a browser tells nobody that a field loses the focus in a window without one
   tell('blur', field, window)
   const focused = vi.spyOn(document, 'activeElement', 'get').mockReturnValue(document.body)

@@ -1,4 +1,4 @@
-import { hold, type TextField } from './select-text'
+import { hold, selectText, type TextField } from './select-text'
 
 /** What has the focus as far as anybody was told. */
 let holder: EventTarget | undefined
@@ -27,11 +27,16 @@ function comeBack(): void {
   field.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
 }
 
-/** The phone may have put its keyboard away. The tap that brings it back isn't meant for the place in front of what stands there. */
+/**
+ * The phone may have put its keyboard away. The tap that brings it back isn't meant for the place in front of what stands there; and
+ * what was to be replaced as the call came still is.
+ */
 function goOn(field: TextField): void {
-  const { value } = field
+  const { value, selectionStart, selectionEnd } = field
+  const isMarked = value !== '' && selectionStart === 0 && selectionEnd === value.length
   const tap = ({ target }: Event) => {
     if (target !== field || field.value !== value) return
+    if (isMarked) return selectText(field)
     hold(field, () => {
       if (field.selectionEnd === 0) field.setSelectionRange(value.length, value.length)
     })

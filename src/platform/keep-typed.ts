@@ -1,5 +1,5 @@
 import { KeyRun, SHORTEST_BARCODE } from './key-run'
-import { claims, NEXT_KEY, SHORTEST_CODE, tellStray } from './stray-scans'
+import { claims, NEXT_KEY, tellStray } from './stray-scans'
 
 /*
  * A field for a number, and a popup's remark, keep what was typed there: a code that is scanned while they have the focus is no
@@ -20,11 +20,14 @@ let word = ''
 /** Some scanners send a whole code with its line break. */
 let hasEnded = false
 
-/** A short code is known by an Enter as fast as its keys: else somebody may have chosen that text on the phone's keyboard. */
+/**
+ * A short code is known by an Enter as fast as its keys: else somebody may have chosen that text on the phone's keyboard. Two cells
+ * out of a table are no number either.
+ */
 function isScan(ends: boolean): boolean {
   const { text, isCode, isFast } = run
-  if (!field || text.length < SHORTEST_CODE) return false
-  if (isNumber(field)) return isCode && (ends || text.length >= SHORTEST_BARCODE)
+  if (!field || text.length < 2) return false
+  if (isNumber(field)) return (isCode && (ends || text.length >= SHORTEST_BARCODE)) || /\d[\t\r\n]+\d/.test(text)
   // a slow scanner's barcode is longer than a telephone number
   return ends && (isFast ? /^[!-~]+$/ : /^\d{12,}$/).test(text)
 }

@@ -28,19 +28,20 @@ function keep(all: readonly Miss[]): void {
   overlay.missed = all.length > 0 ? { text: textOf(all), all } : undefined
 }
 
-/**
- * Nothing comes of a scanned code, or of a figure that was typed after it. The next one may follow in the same blink: the message
- * names each until it has stood there long enough to be read.
- */
-export function miss(why: string, code: string, figure = ''): void {
+/** Nothing comes of a scanned code, or of a figure that was typed after it. */
+export function note(why: string, code: string, figure = ''): void {
   const { all = [] } = overlay.missed ?? {}
   // it stood there while its figure was still being typed, or comes again
   const before = all.find(one => one.code === code && !one.figure)
   const reason = figure && before ? before.why : why
-  const at = performance.now()
-  const now = [...all.filter(one => one !== before), { why: reason, code, figure, at }]
-  keep(now)
-  toastFailure(textOf(now.filter(one => at - one.at < CODES_STAND)), CODES_STAND)
+  keep([...all.filter(one => one !== before), { why: reason, code, figure, at: performance.now() }])
+}
+
+/** Says so, too. The next one may follow in the same blink: each is named until it has stood there long enough to be read. */
+export function miss(why: string, code: string, figure?: string): void {
+  note(why, code, figure)
+  const isNew = ({ at }: Miss) => performance.now() - at < CODES_STAND
+  toastFailure(textOf(overlay.missed?.all.filter(isNew) ?? []), CODES_STAND)
 }
 
 /** A code has brought its goods: what it didn't bring before is over. */
@@ -50,17 +51,21 @@ export function found(code: string): void {
   if (others.length < all.length) keep(others)
 }
 
-/** The user touches the screen: from now on he reads what stands there. */
+/** So often it is looked at whether something stands before the list, in milliseconds. */
+const STEP = 500
+
+/** The user touches the screen: from now on he reads what stands there, and then it goes. */
 export function seen(): void {
   const { missed } = overlay
   if (!missed || missed.isRead) return
   const read = { ...missed, isRead: true }
   overlay.missed = read
+  let left = CODES_STAND
   const go = () => {
     if (overlay.missed !== read) return
-    // another message stands before it
-    if (overlay.toast) setTimeout(go, CODES_STAND)
+    if (!overlay.toast && overlay.masks.length === 0) left -= STEP
+    if (left > 0) setTimeout(go, STEP)
     else overlay.missed = undefined
   }
-  setTimeout(go, CODES_STAND)
+  setTimeout(go, STEP)
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Dialog, dialogs } from './dialogs'
-import { showMask } from './overlay'
+import { overlay, showMask } from './overlay'
 import { keysKnown, staysBeneath, textCame } from './own-keys'
 import { watchStrayScans } from './stray-scans'
 
@@ -130,6 +130,23 @@ test.each(['6901100000003', '69011000', '6901', 'A1-22'])(
     }
   },
 )
+
+test('where no field takes codes, what is typed after one that was scanned over a popup is not for that', () => {
+  const type = (text: string, pause: number) => {
+    for (const sign of text) {
+      now += pause
+      const key = sign === '⏎' ? 'Enter' : sign
+      document.body.dispatchEvent(at(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })))
+    }
+  }
+  type('5', 400)
+  now += 400
+  type('6901100000003⏎', 10)
+  type('6⏎', 400)
+  expect([figure, stored, overlay.missed?.text]).toEqual(['5', [], '未录入6901100000003 6'])
+  type('7⏎', 400)
+  expect(stored).toEqual(['57'])
+})
 
 test('the line feed of a scan confirms nothing in the popup that the scan has opened, however late it comes', () => {
   dialogs.pop()

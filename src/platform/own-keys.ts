@@ -1,8 +1,8 @@
 import { isOverlaid } from './dialogs'
 import { CLOSE, HANGS, KeyRun, plain, SHORTEST_BARCODE } from './key-run'
-import { CODES_STAND } from './missed-codes'
+import { CODES_STAND, note } from './missed-codes'
 import { overlay, toastFailure } from './overlay'
-import { isForMissed, keypadAbove, look, read, taker, touched } from './scans'
+import { isForMissed, keypadAbove, look, read, taker, touched, unknown } from './scans'
 import { claims, NEXT_KEY, takesText } from './stray-scans'
 
 /*
@@ -81,14 +81,19 @@ function enter(at: number, field?: Field, repeats = false): boolean {
   // nobody confirms a popup that he hasn't seen yet; who scans over one has, and may go on with what he typed there before
   if (!isBounce) bounces = endsCode && keypadAbove() ? CLOSE : NEXT_KEY
   if (endsCode) {
-    if (!field) return false
+    // people who type so many digits without a pause are rarer than slow scanners
+    const isScanned = ended.endsFast(at) || /^\d+$/.test(text)
+    if (!field) {
+      // nobody here takes codes: what is typed for it isn't for the open popup
+      if (read(text.trim(), isScanned)) unknown(text.trim())
+      return false
+    }
     // what was typed before a code and not confirmed would stick to it; a short one may itself be the rest of what somebody types
     const before = field.value.endsWith(text) ? plain(field.value.slice(0, -text.length)) : ''
     const isScan = ended.endsAtOnce(at) || (isFast && text.length >= SHORTEST_BARCODE)
     const isApart = before !== '' && (isForMissed(before) || isScan)
     if (isApart || !isWritten) put(field, text)
-    // people who type so many digits without a pause are rarer than slow scanners
-    if (read(field.value.trim(), ended.endsFast(at) || /^\d+$/.test(text))) return false
+    if (read(field.value.trim(), isScanned)) return false
     put(field, '')
     return true
   }
@@ -129,6 +134,7 @@ claims.code = code => {
   if (field) put(field, read(code, true) ? `${code}\n` : '')
   return field !== null
 }
+claims.lost = code => note('未录入', code)
 /** The key whose text the field is about to get. */
 let keyed = ''
 claims.key = event => {

@@ -82,10 +82,12 @@ export class Scan implements Keypad {
   }
 
   remember(): () => void {
-    const { keys, hasFigure } = this
-    const bringBack = this.state === 'open' ? keypadAbove()?.remember() : undefined
+    const { keys, hasFigure, state } = this
+    const bringBack = state === 'open' ? keypadAbove()?.remember() : undefined
     return () => {
-      Object.assign(this, { keys, hasFigure })
+      // what was whole has been named meanwhile
+      const isNamed = state !== 'over' && this.state === 'over'
+      Object.assign(this, { keys: isNamed ? keys.replace(/.*⏎/, '') : keys, hasFigure })
       bringBack?.()
       this.heard()
     }
@@ -167,10 +169,12 @@ export function taker(): Keypad | undefined {
 const NONE = { code: '', isScanned: false, isPlace: false }
 /** The code that came into a field last, unless the user has looked since. */
 let last = NONE
-/** The code has named a location. */
-export function isPlace(code: string): void {
-  if (last.code === code) last = { ...last, isPlace: true }
+/** Whether the code has named a location: the same one again is a double pull of the trigger then. */
+export function setPlace(code: string, isPlace = true): void {
+  if (last.code === code) last = { ...last, isPlace }
 }
+/** A location is asked for, perhaps the same one once more. */
+export const asksPlace = (): void => setPlace(last.code, false)
 
 /** A code is about to be handed on by the field that it came into; false when the trigger was pulled twice. */
 export function read(code: string, isFast: boolean): boolean {

@@ -68,12 +68,16 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
     price.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: now }))
   }
   // letters at a scanner's pace are none, and a short code ends as fast as it came
-  for (const code of ['https://a.cn/?id=77', '100003']) {
+  for (const code of ['https://a.cn/?id=77', '100003', 'A12']) {
     now += 400
     for (const sign of code) key(sign, 8)
     enter(8)
     expect([price.value, overlay.toast]).toEqual(['6.5', stray(code)])
   }
+  // two cells out of a table are no amount
+  toast('')
+  key('1280\t50', 400)
+  expect([price.value, overlay.toast]).toEqual(['6.5', stray('1280\t50')])
   // but an amount that is copied, or typed in a hurry, is one
   for (const [amount, left] of [
     ['¥1,280.00', '¥1,280.00'],

@@ -19,6 +19,8 @@ export const claims = {
   touch: () => {},
   /** Takes a code that has come into a field which takes none; false where nobody waits for codes. */
   code: (_code: string): boolean => false,
+  /** Keeps in sight what nobody has taken: the next message may come at once. */
+  lost: (_code: string): void => {},
 }
 
 /** Whether a password can be entered: what was typed beside its field may be one. */
@@ -26,8 +28,11 @@ const asksPassword = () =>
   [...document.querySelectorAll('[autocomplete$=password]')].some(field => field.getClientRects().length > 0)
 
 /** Without the second half it would read as if the goods weren't known. */
-export const tellStray = (code: string) =>
-  toastFailure(`${asksPassword() ? '' : `未录入${code}，`}请先点击要录入的位置`, 3000)
+export function tellStray(code: string): void {
+  const isSecret = asksPassword()
+  if (!isSecret) claims.lost(code)
+  toastFailure(`${isSecret ? '' : `未录入${code}，`}请先点击要录入的位置`, 3000)
+}
 
 /**
  * A hand-held scanner types like a keyboard. A code that comes while no field takes it would be lost without a word, and

@@ -136,6 +136,15 @@ test('what nothing came of stands there until the user looks, and then for as lo
   expect(overlay.missed).toBeUndefined()
 })
 
+test.each([900, 1100, 1300, 1500])(
+  'an unknown code is named once, whatever a slow scanner reads as it turns out so, at %i ms',
+  async slow => {
+    delay = slow
+    await work('900001 9⏎ 6900020000⏎ 6⏎ WAIT WAIT')
+    expect([stored, overlay.missed?.text]).toEqual([['6900020000 6'], '未查询到商品：900001 9'])
+  },
+)
+
 interface State {
   stored?: string[]
   /** The figure in the open popup. */

@@ -4,7 +4,7 @@ import { isOverlaid } from '@/platform/dialogs'
 import { found, miss } from '@/platform/missed-codes'
 import { overlay } from '@/platform/overlay'
 import { keysKnown } from '@/platform/own-keys'
-import { isPlace, keypadAbove, type Scan, wait } from '@/platform/scans'
+import { keypadAbove, type Scan, setPlace, wait } from '@/platform/scans'
 import { NEXT_KEY } from '@/platform/stray-scans'
 
 /**
@@ -142,7 +142,7 @@ export class CodeQueue {
     const { unplaced } = this
     this.scans = this.scans.filter(other => other !== scan && !unplaced.includes(other))
     for (const { code } of unplaced) miss('未录入', code)
-    isPlace(scan.code)
+    setPlace(scan.code)
     scan.end()
     this.tell()
   }

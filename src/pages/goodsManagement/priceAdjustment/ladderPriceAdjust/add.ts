@@ -92,6 +92,10 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   protected get cardRows() {
     return []
   }
+  /** Who opens a collection comes for its price, and not for the quantity that this begins at. */
+  override get leading() {
+    return this.type.grants === 'own' ? undefined : ('ladderPrice1' as const)
+  }
   override lineIds({ no = '' }: GoodsLine) {
     return [this.type.text, `（${no}）`]
   }
