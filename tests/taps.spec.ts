@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test } from './office'
+import { expect, signIn, test, untilKept } from './office'
 
 test('the second half of a double tap presses nothing that the first has brought up', async ({ page, office }) => {
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
@@ -90,6 +90,38 @@ test('who takes a call goes on with the figure that he has begun', async ({ page
   await page.evaluate(loseWindow)
   await page.keyboard.type('.50', { delay: 100 })
   await expect(amount).toHaveValue('12.50')
+})
+
+test('a question that comes by itself is read before the place of the last tap takes another', async ({
+  page,
+  office,
+}) => {
+  const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', orderTime: '2026-12-01' }
+  const { id } = (await office('document', { voucherType: 'SL_OTHER_IN', voucher, lines: 3 })) as { id: string }
+  await signIn(page)
+  const document = new DocumentSteps(page)
+  await document.button('其他入库').last().click()
+  await document.button('编辑').first().click()
+  await document.button(/下一步/).click()
+  await document.button(/^删除/).first().click()
+  await untilKept(page, /"lines":2/)
+
+  await signIn(page)
+  await document.button('其他入库').last().click()
+  const reply = { content: { voucher: { remark: '加急' } } }
+  await office('on', { method: 'GET', path: `${id}/update`, merge: true, times: 9, reply })
+  await expect(document.button('继续')).toBeVisible()
+  const edit = document.button('编辑').first()
+  await edit.tap({ trial: true })
+  const { x, y, width, height } = (await edit.boundingBox())!
+  const under = () =>
+    page.evaluate(([x, y]) => window.document.elementFromPoint(x!, y!)!.className, [x + width / 2, y + height / 2])
+  await edit.tap()
+  await expect(page.getByText(/单据在上次保存后有变动/)).toBeVisible()
+  await page.waitForTimeout(500)
+  expect(await under()).toContain('shield')
+  await page.getByRole('button', { name: '取消' }).click()
+  await expect(page.getByText(/单据在上次保存后有变动/)).toBeHidden()
 })
 
 test('what lies beneath a dialog takes no press and no key, but the codes of a scanner', async ({ page, office }) => {

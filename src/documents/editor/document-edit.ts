@@ -356,7 +356,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- saving ----
 
-  protected isZero(line: GoodsLine): boolean {
+  /** Whether a line has no quantity, or whatever takes its place. */
+  isZero(line: GoodsLine): boolean {
     return this.counted(line) <= 0
   }
   /** The lines without a quantity that the user is asked about. */

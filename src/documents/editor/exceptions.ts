@@ -7,6 +7,9 @@ import { toastSuccess } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import type { DocumentEditMixin } from './document-edit'
 
+/** So many goods are named in a question. */
+const SHOWN = 10
+
 /** What a document does about goods that have changed since they were entered. */
 export class Exceptions {
   /** The goods that the user has seen last: he is told once. */
@@ -62,9 +65,14 @@ export class Exceptions {
    * without a question; where lines don't wait for a quantity, all of them were entered.
    */
   private async mayClean(invalid: InvalidGoods): Promise<boolean> {
-    const entered = this.without(invalid).gone.filter(line => !this.page.zeroTitle || hasQuantity(line))
-    const names = [...new Set(entered.map(({ name }) => name))].join('、')
-    return entered.length === 0 || ask(`将删除已录入的明细：${names}，是否继续?`, { danger: true })
+    const { page } = this
+    const isEntered = (line: GoodsLine) => !page.zeroTitle || !page.isZero(line) || hasQuantity(line)
+    const entered = this.without(invalid).gone.filter(isEntered)
+    const names = [...new Set(entered.map(({ name }) => name))]
+    // the sheet beneath names them all
+    const more = names.length > SHOWN ? `等${names.length}个商品` : ''
+    const told = names.slice(0, SHOWN).join('、') + more
+    return names.length === 0 || ask(`将删除已录入的明细：${told}，是否继续?`, { danger: true })
   }
 
   private deleteError(invalid: InvalidGoods): void {

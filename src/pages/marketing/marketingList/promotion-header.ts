@@ -5,7 +5,7 @@ import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import type { Change } from '@/documents/editor/document-edit'
 import { type HeaderRow, oneOf, text } from '@/documents/editor/header-rows'
-import { numberedNames, yesOrNo } from '@/forms/form-row'
+import { numberedNames, widening, yesOrNo } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { type OrganisationRow, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { organisationIn } from '@/select-model/rows'
@@ -45,7 +45,7 @@ const SelectVip = defineTickPicker(
 )
 
 /** What a schedule says of the promotions in it: where and when they hold. */
-async function takeSchedule({ id, name }: Schedule): Promise<Change | undefined> {
+async function takeSchedule({ id, name }: Schedule, chosen: readonly unknown[]): Promise<Change | undefined> {
   const reply = await reading('加载中', () =>
     byContent($http.get<{ formData?: Parameters }>(`${SCHEDULES}/${id}/update`)),
   )
@@ -57,6 +57,7 @@ async function takeSchedule({ id, name }: Schedule): Promise<Change | undefined>
   const merchants = (found.merchants ?? []) as Partial<OrganisationRow>[]
   const day = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')
   return {
+    ask: Boolean(found.hasAll) && chosen.length > 0 && `${widening(chosen)}，是否继续?`,
     header: {
       scheduleId: id,
       scheduleName: name,
@@ -100,7 +101,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
       ...untilStarted,
       async pick() {
         const schedule = await open(SelectSchedule, {})
-        return schedule && takeSchedule(schedule)
+        return schedule && takeSchedule(schedule, form.hasAllMerchant ? [] : chosen)
       },
     },
     {

@@ -102,7 +102,7 @@ export default class StockInOrder extends PurchaseEdit {
     return this.isOrdered(line) ? toNumber(line.count) === 0 : super.waits(line)
   }
 
-  protected override isZero(line: GoodsLine) {
+  override isZero(line: GoodsLine) {
     return !hasQuantity(line) && toNumber(line.purchaseCount) <= 0
   }
 
