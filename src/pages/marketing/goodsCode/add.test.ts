@@ -2,11 +2,12 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
+import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
 import { type LabelRecord, templateIn } from '@/printing/label-template'
 import { SelectMerchant } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, press, say, typeInto, useDesk } from '@/testing/desk'
+import { answer, enterLine, openEditor, openLine, press, say, shown, typeInto, useDesk } from '@/testing/desk'
 import type GoodsCode from './add'
 import PrintTemplate from './PrintTemplate.vue'
 
@@ -78,6 +79,15 @@ test('a reduced goods gets its codes with the approval, and a label for each', a
     codes.map(code => [code, today(), '10.63']),
   )
   expect(new Set(codes).size).toBe(2)
+})
+
+test('a goods with a number of codes is not cleared without a question', async () => {
+  const page = await opened()
+  await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, discountCount: '5' }] })
+  void page.exceptions.show({ dels: [{ id: '1021' }] })
+  const { mayClean } = (await shown(DkCkOdGoods)).props as never as { mayClean: (invalid: object) => Promise<boolean> }
+  void mayClean({ goods: ['1021'], groups: [] })
+  expect(await say(false)).toContain('大米')
 })
 
 test('rate and price stay together, whatever is typed', async () => {

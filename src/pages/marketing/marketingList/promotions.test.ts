@@ -322,6 +322,12 @@ test('a schedule says where and when; its promotions are not for ever', async ()
   expect(page.chosen[0]).toMatchObject({ id: page.chosen[0]!.merchantId })
   expect(page.form).toMatchObject({ hasLongTime: false, hasAllMerchant: false, scheduleId: '702' })
   expect(['活动日期', '长期有效', '参与机构'].filter(label => isOpen(page, label))).toEqual([])
+  // one for all organisations takes the place of those that were chosen only where that is meant
+  await desk.order('on', { path: '702/update', reply: { success: true, content: { formData: { hasAll: true } } } })
+  const planned = choose(page, '活动档期', SelectSchedule, { id: '702', name: '春节档期' })
+  expect(await say(false)).toBe('已选择的2个机构将改为所有机构，是否继续?')
+  await planned
+  expect([page.chosen.length, page.form.scheduleName]).toEqual([2, '新店开业档期'])
 
   // goods are looked up in the one store, or in all
   await page.apply({ header: { name: '开业' } })
