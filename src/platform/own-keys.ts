@@ -6,8 +6,9 @@ import { isForMissed, keypadAbove, look, read, taker, touched, unknown } from '.
 import { claims, NEXT_KEY, takesText } from './stray-scans'
 
 /*
- * The device's own keys and a scanner's codes come to the same field. Each key goes where a figure's would, until its run turns out
- * to be a code: then all of it is taken back from there, and stands in the field. `scans.ts` says who gets the figures.
+ * The device's own keys and a scanner's codes come to the same field, as keys (`claims.key`) or through an input method (`textCame`).
+ * Each key goes where a figure's would, until its run turns out to be a code: then all of it is taken back from there, and stands in
+ * the field, whose Enter hands it on. `KeyRun` says what is a code, and `scans.ts` who gets the figures.
  */
 
 type Field = HTMLTextAreaElement
@@ -73,33 +74,39 @@ function take(text: string, at: number, field?: Field): boolean {
 /** Takes an Enter; false where it is for the field itself, which hands its text on. */
 function enter(at: number, field?: Field, repeats = false): boolean {
   const ended = run
-  const { text, isFast } = ended
-  const endsCode = isScanning(at)
-  const isBounce = !text && at - ended.last < bounces
   const isWritten = field === written
+  const endsCode = isScanning(at)
+  const isBounce = !ended.text && at - ended.last < bounces
   begin(at)
   // nobody confirms a popup that he hasn't seen yet; who scans over one has, and may go on with what he typed there before
   if (!isBounce) bounces = endsCode && keypadAbove() ? CLOSE : NEXT_KEY
-  if (endsCode) {
-    // people who type so many digits without a pause are rarer than slow scanners
-    const isScanned = ended.endsFast(at) || /^\d+$/.test(text)
-    if (!field) {
-      // nobody here takes codes: what is typed for it isn't for the open popup
-      if (read(text.trim(), isScanned)) unknown(text.trim())
-      return false
-    }
-    // what was typed before a code and not confirmed would stick to it; a short one may itself be the rest of what somebody types
-    const before = field.value.endsWith(text) ? plain(field.value.slice(0, -text.length)) : ''
-    const isScan = ended.endsAtOnce(at) || (isFast && text.length >= SHORTEST_BARCODE)
-    const isApart = before !== '' && (isForMissed(before) || isScan)
-    if (isApart || !isWritten) put(field, text)
-    if (read(field.value.trim(), isScanned)) return false
-    put(field, '')
-    return true
-  }
+  if (endsCode) return endCode(ended, at, isWritten, field)
   if (isBounce || repeats) return true
   if (isCovered(field)) return taker()?.press('enter') !== false || isBeneath(field)
-  if (!field?.value) return false
+  return field?.value ? confirm(field) : false
+}
+
+/** A code is whole; false where the field is to hand it on. */
+function endCode(ended: KeyRun, at: number, isWritten: boolean, field?: Field): boolean {
+  const { text, isFast } = ended
+  // people who type so many digits without a pause are rarer than slow scanners
+  const isScanned = ended.endsFast(at) || /^\d+$/.test(text)
+  if (!field) {
+    // nobody here takes codes: what is typed for it isn't for the open popup
+    if (read(text.trim(), isScanned)) unknown(text.trim())
+    return false
+  }
+  // what was typed before a code and not confirmed would stick to it; a short one may itself be the rest of what somebody types
+  const before = field.value.endsWith(text) ? plain(field.value.slice(0, -text.length)) : ''
+  const isScan = ended.endsAtOnce(at) || (isFast && text.length >= SHORTEST_BARCODE)
+  if (!isWritten || (before && (isForMissed(before) || isScan))) put(field, text)
+  if (read(field.value.trim(), isScanned)) return false
+  put(field, '')
+  return true
+}
+
+/** Somebody confirms what he has typed where nothing stands open; false where the field is to hand it on. */
+function confirm(field: Field): boolean {
   // it can still be read there; another Enter looks it up, and the next code takes its place
   if (isForMissed(plain(field.value))) field.select()
   // the popup of a tapped line may be on its way: nobody confirms a figure there unseen
