@@ -41,11 +41,14 @@ function handOn(isTold = false): void {
 function comes({ target, timeStamp: at, data, isComposing }: InputEvent): void {
   // no scanner takes anything back
   if (target !== field || at - run.last > NEXT_KEY || data === null) {
+    if (target !== field) word = ''
     run = new KeyRun()
     const into = target as Field
     field = isNumber(into) || isRemark(into) ? into : undefined
-    held = into.value
+    held = field?.value ?? ''
   }
+  // what is typed elsewhere, such as a password, is nobody's business here
+  if (!field) return
   const text = data?.replace(/[\r\n]+$/, '') ?? ''
   hasEnded = data !== null && text !== data
   const typed = isComposing && text.startsWith(word) ? text.slice(word.length) : text

@@ -174,7 +174,7 @@ export function setPlace(code: string, isPlace = true): void {
   if (last.code === code) last = { ...last, isPlace }
 }
 /** A location is asked for, perhaps the same one once more. */
-export const asksPlace = (): void => setPlace(last.code, false)
+export const forgetPlace = (): void => setPlace(last.code, false)
 
 /** A code is about to be handed on by the field that it came into; false when the trigger was pulled twice. */
 export function read(code: string, isFast: boolean): boolean {

@@ -119,7 +119,7 @@ export class CodeQueue {
   // ---- locations, which are scanned between the goods ----
 
   /** Those that no location bears: labels of other places, or goods. */
-  private strange = new Set<Scan>()
+  private readonly strange = new WeakSet<Scan>()
   /** Those of them that nobody has typed a figure for. */
   private get unplaced(): readonly Scan[] {
     return this.scans.filter(scan => this.strange.has(scan) && !scan.hasFigure)
@@ -134,7 +134,7 @@ export class CodeQueue {
     return [others[0], others.find(({ isRecent }) => isRecent)].find(scan => scan && !scan.hasFigure)
   }
   /** No location bears the code: it waits for its turn. */
-  isNoPlace(scan: Scan): void {
+  leaveWaiting(scan: Scan): void {
     this.strange.add(scan)
   }
   /** A location was meant: the code waits no more, nor does what was read before it in its place. */
