@@ -41,18 +41,21 @@ for (const [word, note] of [
     await office('on', { path: 'getGoodsStorageSpaces', delay: 500, times: 2 })
     const places = document.sheet('选择库位').getByRole('textbox')
     for (const place of [1, 0]) await places.nth(place).fill('')
-    for (const code of ['A1', 'A2', '4006381333931']) {
+    const from = word === '直退' ? 'A2' : 'A1'
+    for (const [at, code] of [from, 'A2', '4006381333931'].entries()) {
       await page.keyboard.type(code)
       await page.keyboard.press('Enter')
-      // somebody else waits for his first one
-      if (word === '直退' && code === 'A1') await expect(places.first()).toHaveValue('A1')
+      if (word === '直配' || at > 0) continue
+      // somebody else waits for his first one, and goes on to the other warehouse, where a location is called the same
+      await expect(places.first()).toHaveValue(from)
+      await page.waitForTimeout(800)
     }
     await expect(page.getByText('未查询到商品：4006381333931')).toBeVisible()
     await expect(document.text('数量：3.000')).toBeVisible()
     await document.save()
     await document.audit()
     await document.reopen()
-    await expect(document.text(/配送库位：.*A1/)).toBeVisible()
+    await expect(document.text(new RegExp(`配送库位：.*${from}`))).toBeVisible()
     await expect(document.text(/门店库位：.*A2/)).toBeVisible()
     await document.back()
     await expect(document.text('三号门')).toBeVisible()

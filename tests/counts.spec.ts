@@ -19,6 +19,7 @@ async function quickCount(page: Page, warehouse: string): Promise<DocumentSteps>
 
 test('quick count: scan, number, Enter; a goods met again opens its line, whose count no key replaces unseen', async ({
   page,
+  office,
 }) => {
   const document = await quickCount(page, '周转仓')
 
@@ -35,8 +36,15 @@ test('quick count: scan, number, Enter; a goods met again opens its line, whose 
     .click()
   await document.type('17')
   await document.enter()
-  await document.sheet('选择库位').getByRole('button', { name: '确定' }).click()
+  await expect(document.sheet('选择库位')).toBeVisible()
+  // an answer is lost: the location is scanned once more
+  await office('on', { path: 'getGoodsStorageSpaces', httpStatus: 502, body: '' })
+  await page.keyboard.type('A12\n')
+  await expect(page.getByText('请求失败')).toBeVisible()
+  await page.keyboard.type('A12\n')
+  await expect(document.sheet('选择库位')).toBeHidden()
   await expect(page.getByText('共 1 条商品')).toBeVisible()
+  await expect(document.text('库位：A12')).toBeVisible()
 
   await document.save()
   await document.audit()

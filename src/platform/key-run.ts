@@ -20,6 +20,8 @@ export const plain = (text: string): string =>
 export class KeyRun {
   text = ''
   last = Number.NEGATIVE_INFINITY
+  /** When its first key came. */
+  from = 0
   isCode = false
   /** How many of its keys came as fast as a scanner's. */
   private fast = 0
@@ -32,6 +34,7 @@ export class KeyRun {
   /** A key, or what came at once. */
   add(text: string, at: number): void {
     this.fast += text.length - (this.text !== '' && at - this.last < SCANNED ? 0 : 1)
+    if (this.text === '') this.from = at
     this.text += text
     this.last = at
     this.isCode ||= this.names()

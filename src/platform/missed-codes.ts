@@ -1,3 +1,4 @@
+import { isOverlaid } from './dialogs'
 import { overlay, toastFailure } from './overlay'
 
 /** How long a message with codes stands, in milliseconds: there may be several to read. */
@@ -28,42 +29,56 @@ function keep(all: readonly Miss[]): void {
   overlay.missed = all.length > 0 ? { text: textOf(all), all } : undefined
 }
 
+/** Takes out what is no longer to be named. */
+function drop(isOver: (one: Miss) => boolean): void {
+  const { all = [] } = overlay.missed ?? {}
+  if (all.some(isOver)) keep(all.filter(one => !isOver(one)))
+}
+
 /** Nothing comes of a scanned code, or of a figure that was typed after it. */
-export function note(why: string, code: string, figure = ''): void {
+export function note(why: string, code: string, figure = ''): Miss {
   const { all = [] } = overlay.missed ?? {}
   // it stood there while its figure was still being typed, or comes again
   const before = all.find(one => one.code === code && !one.figure)
   const reason = figure && before ? before.why : why
-  keep([...all.filter(one => one !== before), { why: reason, code, figure, at: performance.now() }])
+  const one = { why: reason, code, figure, at: performance.now() }
+  keep([...all.filter(other => other !== before), one])
+  return one
 }
 
-/** Says so, too. The next one may follow in the same blink: each is named until it has stood there long enough to be read. */
-export function miss(why: string, code: string, figure?: string): void {
-  note(why, code, figure)
+/**
+ * Says so, too. The next one may follow in the same blink: each is named until it has stood there long enough to be read. For who has
+ * typed a code himself that is enough.
+ */
+export function miss(why: string, code: string, figure?: string, isTyped = false): void {
+  const one = note(why, code, figure)
   const isNew = ({ at }: Miss) => performance.now() - at < CODES_STAND
   toastFailure(textOf(overlay.missed?.all.filter(isNew) ?? []), CODES_STAND)
+  if (isTyped) setTimeout(() => drop(other => other === one), CODES_STAND)
 }
 
 /** A code has brought its goods: what it didn't bring before is over. */
-export function found(code: string): void {
-  const { all = [] } = overlay.missed ?? {}
-  const others = all.filter(one => one.code !== code)
-  if (others.length < all.length) keep(others)
-}
+export const found = (code: string): void => drop(one => one.code === code)
 
 /** So often it is looked at whether something stands before the list, in milliseconds. */
 const STEP = 500
 
-/** The user touches the screen: from now on he reads what stands there, and then it goes. */
+/** The user touches the screen: he reads what stands there as soon as he has no popup to finish, and then it goes. */
 export function seen(): void {
   const { missed } = overlay
   if (!missed || missed.isRead) return
-  const read = { ...missed, isRead: true }
+  const read: Missed = {
+    ...missed,
+    get isRead() {
+      return !isOverlaid()
+    },
+  }
   overlay.missed = read
-  let left = CODES_STAND
+  // several take longer to read
+  let left = CODES_STAND * Math.min(missed.all.length, 2)
   const go = () => {
     if (overlay.missed !== read) return
-    if (!overlay.toast && overlay.masks.length === 0) left -= STEP
+    if (!overlay.toast && overlay.masks.length === 0 && read.isRead) left -= STEP
     if (left > 0) setTimeout(go, STEP)
     else overlay.missed = undefined
   }

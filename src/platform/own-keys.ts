@@ -100,7 +100,7 @@ function endCode(ended: KeyRun, at: number, isWritten: boolean, field?: Field): 
   const before = field.value.endsWith(text) ? plain(field.value.slice(0, -text.length)) : ''
   const isScan = ended.endsAtOnce(at) || (isFast && text.length >= SHORTEST_BARCODE)
   if (!isWritten || (before && (isForMissed(before) || isScan))) put(field, text)
-  if (read(field.value.trim(), isScanned)) return false
+  if (read(field.value.trim(), isScanned, ended.from)) return false
   put(field, '')
   return true
 }

@@ -12,40 +12,43 @@ import { overlay } from './overlay'
 export const keypadAbove = (): FigureKeypad | undefined =>
   overlay.masks.length === 0 ? dialogs[dialogs.length - 1]?.keypad : undefined
 
-/** The code that keys wait with: the last one, until the user looks. */
+/** The code that was scanned last, or whose turn it is, until the user looks. */
 let latest: Scan | undefined
 /** How often he has looked. */
 let looks = 0
+/** A location that comes again so soon is a double pull of the trigger, even where another one is asked for. */
+const AGAIN = 600
 
-/** A code that was handed on, and the figures that were typed after it. */
+/** A code, from the field that it came into to its end, and the figures that were typed after it. */
 export class Scan implements Keypad {
   /**
-   * - waits: its turn is still to come, or it is being looked up.
-   * - open: its popup has opened.
-   * - over: it has brought nothing, or what it has brought is done.
+   * A field has only just `read` it. Once a queue has taken it, it `waits` for its turn, and for what it brings. Then its popup is
+   * `open`, or it has `missed`: no popup takes the figure that is typed for it, or may still be. It is `over` once there is none.
    */
-  state: 'waits' | 'open' | 'over' = 'waits'
+  state: 'read' | 'waits' | 'open' | 'missed' | 'over' = 'read'
   /** What no popup has taken yet; each figure that was confirmed ends in ⏎. */
   private keys = ''
-  /** Whether anything was ever typed for it: the same code again is no double pull of the trigger then. */
+  /** Whether anything was ever typed for it. */
   hasFigure = false
+  /** Whether no location bears it. */
+  isStrange = false
+  private placedAt = Number.NEGATIVE_INFINITY
   private readonly cameAt = looks
 
   constructor(
     readonly code: string,
     /** Who types a code himself reads what comes of it, and may put it right. */
-    public isScanned: boolean,
+    readonly isScanned: boolean,
   ) {}
 
   /** Hears of each key that waits. */
   heard = (): void => {}
+  /** Hears that the trigger was pulled once more: nothing may have come of it yet. */
+  again = (): void => {}
 
   /** What waits to be read. */
   get typed(): string {
     return this.keys.replace(/⏎/g, ' ').trim()
-  }
-  get name(): string {
-    return `${this.code} ${this.typed}`.trim()
   }
   /** Whether the user hasn't looked since it came. */
   get isRecent(): boolean {
@@ -55,9 +58,10 @@ export class Scan implements Keypad {
   private get isBegun(): boolean {
     return /[^⏎]$/.test(this.keys)
   }
-  /** Whether it takes keys though no popup does. */
-  get takesKeys(): boolean {
-    return this.state === 'waits' || this.isBegun || (this.state === 'open' && overlay.masks.length > 0)
+  /** Whether keys wait with it. Those that the `popup` above takes go through it. */
+  takesKeys(popup = keypadAbove()): boolean {
+    if (this.state === 'waits' || this.isBegun) return true
+    return (this.state === 'open' || this.state === 'missed') && (popup !== undefined || overlay.masks.length > 0)
   }
 
   press(key: string): void | false {
@@ -77,7 +81,7 @@ export class Scan implements Keypad {
       if (popup.hasFocus) return
     }
     this.keys = key === 'delete' ? this.keys.replace(/.⏎?$/, '') : this.keys + (key === 'enter' ? '⏎' : key)
-    if (this.state === 'over') this.end()
+    if (this.state === 'missed') this.end()
     this.heard()
   }
 
@@ -86,8 +90,8 @@ export class Scan implements Keypad {
     const bringBack = state === 'open' ? keypadAbove()?.remember() : undefined
     return () => {
       // what was whole has been named meanwhile
-      const isNamed = state !== 'over' && this.state === 'over'
-      Object.assign(this, { keys: isNamed ? keys.replace(/.*⏎/, '') : keys, hasFigure })
+      this.keys = this.state === state ? keys : keys.replace(/.*⏎/, '')
+      this.hasFigure = hasFigure
       bringBack?.()
       this.heard()
     }
@@ -95,7 +99,7 @@ export class Scan implements Keypad {
 
   /** Its turn has come. Who has looked by now, and types while it is looked up, types for what it brings. */
   begin(): void {
-    if (latest) return
+    if (latest?.takesKeys()) return
     latest = this
     // what he has typed before that is whole
     if (this.isBegun) this.keys += '⏎'
@@ -117,25 +121,31 @@ export class Scan implements Keypad {
 
   /** Its turn is over. A figure that no popup has taken is named, once it is whole. */
   end(): void {
-    const isLatest = latest === this
     // what a scanner has read in vain may still get its figure
-    const isAwaited = this.state === 'over' && this.isScanned && this.isRecent && !this.keys
+    const isAwaited = this.state === 'missed' && this.isScanned && this.isRecent && !this.keys
     // who has touched the popup has read what waited, and typed it there himself
     const isSeen = this.state === 'open' && !this.isRecent
-    const begun = isLatest ? this.keys.slice(this.keys.lastIndexOf('⏎') + 1) : ''
-    const rest = this.keys
-      .slice(0, this.keys.length - begun.length)
-      .replace(/⏎/g, ' ')
-      .trim()
-    this.state = 'over'
+    const begun = latest === this ? this.keys.replace(/.*⏎/, '') : ''
+    this.keys = this.keys.slice(0, this.keys.length - begun.length)
+    if (this.typed && !isSeen) miss('未录入', this.code, this.typed)
     this.keys = begun
-    if (isLatest && !isAwaited && !begun) latest = undefined
-    if (rest && !isSeen) miss('未录入', this.code, rest)
+    this.state = isAwaited || begun ? 'missed' : 'over'
   }
 
-  /** It takes no more keys. */
-  letGo(): void {
-    if (latest === this) latest = undefined
+  /** It has named a location. */
+  takePlace(): void {
+    this.end()
+    this.placedAt = performance.now()
+    // a slow scanner types it as people do
+    if (!latest || latest.state === 'over') latest = this
+  }
+
+  /** Whether the same code now is a double pull of the trigger: while this one waits for its figure, or has just named a location. */
+  isAgain(code: string, from: number): boolean {
+    const waits = (this.state === 'waits' || this.state === 'open') && !this.hasFigure
+    // the location on the other side may be called the same
+    const time = dialogs.length > 0 ? AGAIN : Number.POSITIVE_INFINITY
+    return code === this.code && (waits || from - this.placedAt < time)
   }
 }
 
@@ -143,7 +153,7 @@ export class Scan implements Keypad {
 function follow(scan?: Scan): void {
   const before = latest
   latest = scan
-  if (before?.state === 'over') before.end()
+  if (before?.state === 'missed') before.end()
 }
 
 /** The user looks: what he types from now on is for what he sees. */
@@ -151,7 +161,6 @@ export function look(): void {
   // during a wait there is nothing new to be seen
   if (overlay.masks.length > 0) return
   looks++
-  last = NONE
   follow()
 }
 
@@ -163,51 +172,28 @@ export function touched(): void {
 /** Who gets a key that belongs to no code. Where there is nobody, the field that has the focus does. */
 export function taker(): Keypad | undefined {
   const popup = keypadAbove()
-  return latest && (popup || latest.takesKeys) ? latest : popup
+  return latest?.takesKeys(popup) ? latest : popup
 }
 
-const NONE = { code: '', isScanned: false, isPlace: false }
-/** The code that came into a field last, unless the user has looked since. */
-let last = NONE
-/** Whether the code has named a location: the same one again is a double pull of the trigger then. */
-export function setPlace(code: string, isPlace = true): void {
-  if (last.code === code) last = { ...last, isPlace }
-}
-/** A location is asked for, perhaps the same one once more. */
-export const forgetPlace = (): void => setPlace(last.code, false)
-
-/** A code is about to be handed on by the field that it came into; false when the trigger was pulled twice. */
-export function read(code: string, isFast: boolean): boolean {
+/** A code, which began to come in at `from`, is about to be handed on by its field; false when the trigger was pulled twice. */
+export function read(code: string, isFast: boolean, from = performance.now()): boolean {
+  const isAgain = latest?.isAgain(code, from)
+  if (isAgain) latest?.again()
   // a slow scanner types as people do, but nobody types a code while he waits for another one
-  const isScanned = isFast || overlay.masks.length > 0
-  if (last.isPlace && last.code === code) return false
-  const isPending = latest !== undefined && latest.state !== 'over'
-  if (isPending && latest?.code === code && !latest.hasFigure) {
-    latest.isScanned ||= isScanned
-    return false
-  }
-  if (isScanned) follow()
+  else if (isFast || overlay.masks.length > 0) follow(new Scan(code, true))
   else look()
-  last = { code, isScanned, isPlace: false }
-  return true
+  return !isAgain
 }
 
-/** Whether the scanner has just put this code into a field. */
-export const isScanned = (code: string): boolean => last.isScanned && last.code === code
+/** What a field has just handed on. What was typed there, or read by the camera, begins here. */
+export const scanOf = (code: string): Scan =>
+  latest?.state === 'read' && latest.code === code ? latest : new Scan(code, false)
 
-/** What the scanner has just read is unknown here. */
-export function unknown(code: string): void {
-  if (!isScanned(code)) return
-  const scan = new Scan(code, true)
-  scan.state = 'over'
-  follow(scan)
-}
-
-/** A code that came from a field or the camera gets its turn. Who has typed it himself types on for what he sees. */
-export function wait(code: string): Scan {
-  const scan = new Scan(code, isScanned(code))
-  if (last.code !== code || last.isScanned) follow(scan)
-  return scan
+/** What a field has just handed on is unknown here; false where it was typed there. */
+export function unknown(code: string): boolean {
+  const scan = scanOf(code)
+  if (scan.isScanned) scan.state = 'missed'
+  return scan.isScanned
 }
 
 /**
@@ -215,9 +201,8 @@ export function wait(code: string): Scan {
  * digits at most, or a point. It is named with them, and not looked up.
  */
 export function isForMissed(text: string): boolean {
-  const scan = latest
-  if (scan?.state !== 'over' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false
-  latest = undefined
-  miss('未录入', scan.code, text)
+  if (latest?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false
+  latest.state = 'over'
+  miss('未录入', latest.code, text)
   return true
 }

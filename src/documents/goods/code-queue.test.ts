@@ -12,6 +12,7 @@ import { CodeQueue } from './code-queue'
 watchStrayScans()
 
 let app: App
+let queue: CodeQueue
 /** Each figure that was stored, behind the code of its goods. */
 let stored: string[]
 /** Codes whose popup refuses its figure until somebody has touched the screen. */
@@ -59,7 +60,7 @@ beforeEach(() => {
   said = []
   refused = new Set()
   delay = 0
-  const queue = new CodeQueue(async code => {
+  queue = new CodeQueue(async code => {
     await masked('', () => new Promise(resolve => setTimeout(resolve, delay)))
     if (!/^69\d{4}/.test(code)) queue.miss('未查询到商品', code)
     else await open(code)
@@ -125,15 +126,20 @@ test.each([0, 300, 2500])('each code takes along what is typed after it, where a
   expect(stored).toEqual(day.map(one => one.slice(0, -1)))
 })
 
-test('what nothing came of stands there until the user looks, and then for as long as he may read it', async () => {
-  await work('690001 1⏎ 700002 2⏎ 690003 3⏎ 700004 4⏎ 700002 2⏎ WAIT WAIT')
+test('what nothing came of stands there until the user has looked, and has no popup to finish', async () => {
+  refused.add('690005')
+  await work('690001 1⏎ 700002 2⏎ 690003 3⏎ 700004 4⏎ 700002 2⏎ 690005 5⏎ WAIT WAIT')
   const all = '未查询到商品：700002 2、700004 4、700002 2'
   expect([overlay.toast, overlay.missed?.text]).toEqual(['', all])
-  touch()
-  await work('WAIT')
-  expect(overlay.missed?.text).toBe(all)
+  await work('TOUCH WAIT WAIT WAIT WAIT WAIT MEND ⏎ WAIT WAIT')
+  expect([dialogs, overlay.missed?.text]).toEqual([[], all])
   await work('WAIT')
   expect(overlay.missed).toBeUndefined()
+  // who types a code himself looks
+  await work('70 00023⏎')
+  expect(overlay.toast).toBe('未查询到商品：7000023')
+  await work('WAIT WAIT')
+  expect([overlay.toast, overlay.missed]).toEqual(['', undefined])
 })
 
 test.each([900, 1100, 1300, 1500])(
@@ -144,6 +150,14 @@ test.each([900, 1100, 1300, 1500])(
     expect([stored, overlay.missed?.text]).toEqual([['6900020000 6'], '未查询到商品：900001 9'])
   },
 )
+
+test('a location that is scanned for the next goods, too, waits for these', () => {
+  const isBusy = () => true
+  const queue = new CodeQueue(async () => true, isBusy)
+  for (const code of ['A3', '690002', 'A3']) void queue.add(code)
+  queue.tookPlace(queue.nextPlace()!)
+  expect(overlay.waiting[0]?.text).toBe('待录入：A3、690002')
+})
 
 interface State {
   stored?: string[]
@@ -320,7 +334,7 @@ test('goods that are scanned into the remark of an open popup wait like others, 
   const popup = document.body.appendChild(document.createElement('div'))
   popup.className = 'popup'
   const remark = popup.appendChild(document.createElement('textarea'))
-  const type = async (text: string, pause: number) => {
+  const type = async (text: Iterable<string>, pause: number) => {
     for (const sign of text) {
       await vi.advanceTimersByTimeAsync(pause)
       const event = (name: string, terms: object) =>
@@ -336,9 +350,11 @@ test('goods that are scanned into the remark of an open popup wait like others, 
   }
   touch()
   await type('urgent 12', 120)
-  await vi.advanceTimersByTimeAsync(400)
+  // so does what he chooses at once on the phone's keyboard, and confirms
+  await type([', at gate No.2'], 400)
+  await type('⏎', 1000)
   await type('690002⏎', 8)
-  expect([remark.value, overlay.waiting[0]?.text]).toEqual(['urgent 12', '待录入：690002'])
+  expect([remark.value, overlay.waiting[0]?.text]).toEqual(['urgent 12, at gate No.2', '待录入：690002'])
   popup.remove()
   await work('7⏎ TOUCH 5⏎ WAIT ⏎')
   expect(stored).toEqual(['690001 5', '690002 7'])
@@ -429,4 +445,25 @@ test('who looks, and waits until nothing moves, finds each key do what lies on t
     }),
     { numRuns: 60 },
   )
+})
+
+test('the code of a location is no goods: not when it comes again, nor when a slow code has begun before the answer', async () => {
+  queue.asksPlace = () => {
+    const place = refused.size > 0 && dialogs.length > 0 ? queue.nextPlace() : undefined
+    const end = () => {
+      queue.tookPlace(place!)
+      refused.clear()
+      dialogs[0]!.keypad!.press('enter')
+    }
+    if (place) setTimeout(end, 500)
+  }
+  refused.add('690001')
+  await work('690001 1⏎ 700002 WAIT 700002 WAIT')
+  refused.add('690003')
+  await work('690003 3⏎ 700004')
+  for (const key of '69000005') await press(key, 150)
+  await press('Enter', 150)
+  await work('WAIT 5⏎ WAIT')
+  expect(stored).toEqual(['690001 1', '690003 3', '69000005 5'])
+  expect(said.join()).not.toContain('未查询到')
 })

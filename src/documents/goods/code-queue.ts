@@ -4,7 +4,7 @@ import { isOverlaid } from '@/platform/dialogs'
 import { found, miss } from '@/platform/missed-codes'
 import { overlay } from '@/platform/overlay'
 import { keysKnown } from '@/platform/own-keys'
-import { keypadAbove, type Scan, setPlace, wait } from '@/platform/scans'
+import { keypadAbove, type Scan, scanOf } from '@/platform/scans'
 import { NEXT_KEY } from '@/platform/stray-scans'
 
 /**
@@ -39,16 +39,7 @@ export class CodeQueue {
 
   private async free(): Promise<void> {
     while (this.covered) {
-      await new Promise<void>(resolve => {
-        const stop = watch(
-          () => this.covered,
-          () => {
-            stop()
-            resolve()
-          },
-          { flush: 'sync' },
-        )
-      })
+      await new Promise(resolve => watch(() => this.covered, resolve, { flush: 'sync', once: true }))
       // a wait may have been for a popup, which opens at once and comes first
       await new Promise(resolve => setTimeout(resolve))
     }
@@ -56,7 +47,9 @@ export class CodeQueue {
 
   async add(text: string): Promise<void> {
     // what holds the queue may be reactive, and would hand out another object than the one that the keys are for
-    const scan = markRaw(wait(text.trim()))
+    const scan = markRaw(scanOf(text.trim()))
+    scan.state = 'waits'
+    scan.again = () => this.asksPlace?.()
     scan.heard = () => void keysKnown().then(() => this.tell())
     this.scans.push(scan)
     this.tell()
@@ -75,7 +68,7 @@ export class CodeQueue {
         const isTaken = await this.bring(next)
         const hasEnded = currentSession() !== session
         if (isTaken && !hasEnded) {
-          if (next.state !== 'over') found(next.code)
+          if (next.state !== 'missed') found(next.code)
           next.end()
           continue
         }
@@ -84,7 +77,7 @@ export class CodeQueue {
         const why = hasEnded ? overlay.toast && `${overlay.toast}；` : this.why()
         for (const scan of [next, ...this.scans]) {
           miss(`${why}未录入`, scan.code, scan.typed)
-          scan.letGo()
+          scan.state = 'over'
         }
         return
       }
@@ -118,32 +111,20 @@ export class CodeQueue {
 
   // ---- locations, which are scanned between the goods ----
 
-  /** Those that no location bears: labels of other places, or goods. */
-  private readonly strange = new WeakSet<Scan>()
-  /** Those of them that nobody has typed a figure for. */
-  private get unplaced(): readonly Scan[] {
-    return this.scans.filter(scan => this.strange.has(scan) && !scan.hasFigure)
-  }
   /**
    * The code that may name a location of the open goods: the one that was scanned right after them, or after a touch, where the user
    * looks at what is asked for. One with a figure names goods.
    */
   nextPlace(): Scan | undefined {
-    const { unplaced } = this
-    const others = this.scans.filter(scan => !unplaced.includes(scan))
+    const others = this.scans.filter(scan => !scan.isStrange || scan.hasFigure)
     return [others[0], others.find(({ isRecent }) => isRecent)].find(scan => scan && !scan.hasFigure)
   }
-  /** No location bears the code: it waits for its turn. */
-  leaveWaiting(scan: Scan): void {
-    this.strange.add(scan)
-  }
-  /** A location was meant: the code waits no more, nor does what was read before it in its place. */
-  tookPlace(scan: Scan): void {
-    const { unplaced } = this
-    this.scans = this.scans.filter(other => other !== scan && !unplaced.includes(other))
+  /** A location was meant: its code waits no more, nor does what was read before it in its place. */
+  tookPlace(place: Scan): void {
+    const unplaced = this.scans.filter(scan => scan.isStrange && !scan.hasFigure)
+    this.scans = this.scans.filter(scan => scan !== place && !unplaced.includes(scan))
     for (const { code } of unplaced) miss('未录入', code)
-    setPlace(scan.code)
-    scan.end()
+    place.takePlace()
     this.tell()
   }
 
@@ -151,18 +132,20 @@ export class CodeQueue {
 
   /** The current code has brought nothing. A figure that is typed for it is named with it. */
   miss(why: string, code: string): void {
-    if (this.current) this.current.state = 'over'
-    miss(`${why}：`, code)
+    if (this.current) this.current.state = 'missed'
+    miss(`${why}：`, code, '', !this.isScanned)
   }
 
   private notice: { text: string } | undefined
   /** Who doesn't know that a code waits scans it again, or types what is for it into the open popup. */
   private tell(): void {
     const { current } = this
-    // the last one first: by that he knows that it was taken
-    const waiting = [...(current?.typed ? [current] : []), ...this.scans].filter(({ name }) => name).reverse()
+    const waiting = [...(current?.typed ? [current] : []), ...this.scans].map(({ code, typed }) =>
+      `${code} ${typed}`.trim(),
+    )
     const others = overlay.waiting.filter(notice => notice !== this.notice)
-    this.notice = { text: `待录入：${waiting.map(({ name }) => name).join('、')}` }
+    // the last one first: by that he knows that it was taken
+    this.notice = { text: `待录入：${waiting.reverse().join('、')}` }
     overlay.waiting = waiting.length > 0 ? [this.notice, ...others] : others
   }
 }

@@ -50,8 +50,9 @@ export class LocationForm extends Behaviour {
 
   /** The side that a scanned code is for: one that has no text yet, or none that names a location. */
   sideOf(code: string): LocationEntry {
-    const isOpen = ({ text, unknown }: LocationEntry) => ['', code, unknown].includes(text.trim())
-    return this.entries.find(isOpen) ?? this.lacking() ?? this.entries[0]!
+    const open = this.entries.filter(({ text, unknown }) => ['', code, unknown].includes(text.trim()))
+    // two warehouses may have a location of the same name
+    return open.find(entry => !named(entry)) ?? open[0] ?? this.lacking() ?? this.entries[0]!
   }
 
   choose(entry: LocationEntry, { id, name, no }: StorageLocation): void {

@@ -182,8 +182,8 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     if (containing(this.lines, code, ...receiverFields).length > 0 || !this.task.named(code)) return false
     // its own goods are open already
     if (isNamed(this.row, code)) return true
-    unknown(code)
-    miss('未录入', code)
+    const isScanned = unknown(code)
+    miss('未录入', code, '', !isScanned)
     return true
   }
 

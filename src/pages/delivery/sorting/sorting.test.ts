@@ -359,7 +359,7 @@ test('what a second pallet holds takes no place of what was picked off the first
     ['2', '2'],
     ['5', 2],
   ] as const) {
-    read('100001', true)
+    await vi.waitUntil(() => read('100001', true))
     list.find('100001')
     const popup = (await shown(ControlGood)).props.popup as PickPopup
     popup.start()
