@@ -18,8 +18,8 @@ afterEach(async () => {
 })
 
 /** What comes through the phone's input method, without a key. */
-const come = (field: Element, data: string, name = 'beforeinput') =>
-  field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data }))
+const come = (field: Element, data: string, name = 'beforeinput', inputType = 'insertText') =>
+  field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data, inputType }))
 
 test('a search field keeps its text, to be replaced by the next code or emptied', async () => {
   const text = ref('')
@@ -89,4 +89,13 @@ test('what comes without keys goes to the popup above the field', async () => {
   for (const name of ['beforeinput', 'compositionend']) come(root.querySelector('textarea')!, '7', name)
   dialogs.pop()
   expect(figure).toBe('77')
+})
+
+test('the last code of a pasted list is as whole as the others', () => {
+  const codes: string[] = []
+  app = createApp(() => h(ScanField, { label: '条码', listens: true, onConfirm: code => codes.push(code) }))
+  const root = document.body.appendChild(document.createElement('div'))
+  app.mount(root)
+  come(root.querySelector('textarea')!, '6901100000003\n6901100000010', 'beforeinput', 'insertFromPaste')
+  expect(codes).toEqual(['6901100000003', '6901100000010'])
 })

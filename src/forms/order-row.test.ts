@@ -8,6 +8,7 @@ afterEach(() => app.unmount())
 
 test.each([
   ['a code that is copied out of a table', { code: true }, 'insertFromPaste', '\t６９０１ 1\u00a0', '6901 1', false],
+  ['a barcode as it is printed', { code: true }, 'insertFromPaste', '6 901234 567892', '6901234567892', false],
   ['one with the end of its line', { code: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
   ['a code that is being typed', { code: true }, 'insertText', 'A ', 'A ', false],
   ['a pasted remark', {}, 'insertFromPaste', ' （急）', ' （急）', false],
@@ -21,6 +22,14 @@ test.each([
     '13800138000',
     false,
   ],
+  [
+    'a number that is pasted beside the old one',
+    { phone: true, max: 12, pValue: '13700137000' },
+    'insertFromPaste',
+    '13700137000138 0013 8000',
+    '13800138000',
+    false,
+  ],
   ['a number with a name', { phone: true, max: 12 }, 'insertFromPaste', '王小明13800138000', '', false],
 ])('%s', async (_, kind, inputType, typed, expected, ends) => {
   const heard: unknown[] = []
@@ -29,6 +38,8 @@ test.each([
   const root = document.body.appendChild(document.createElement('div'))
   app.mount(root)
   const field = root.querySelector('textarea')!
+  const data = typed.slice(field.value.length)
+  field.dispatchEvent(new InputEvent('beforeinput', { inputType, data }))
   field.value = typed
   field.dispatchEvent(new InputEvent('input', { inputType }))
   await nextTick()

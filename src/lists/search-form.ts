@@ -5,6 +5,7 @@ import { cleanDecimal } from '@/common/number-format'
 import { ANY_DAY, type DateRange, OWN_RANGE, presetRange, TODAY } from '@/common/time-preset'
 import { toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
+import { sought } from '@/rules/phone-numbers'
 
 export type SearchValues = Record<string, string>
 
@@ -91,7 +92,7 @@ export class SearchForm extends Behaviour {
 
   private copy(only?: SearchField) {
     const filled = Object.entries(this.values)
-      .map(([key, value]) => [key, typeof value === 'string' ? value.trim() : value] as const)
+      .map(([key, value]) => [key, typeof value === 'string' ? sought(value.trim()) : value] as const)
       .filter(([key, value]) => value !== '' && (!only || key === only.key))
     const range = this.hasDates && this.timeType !== ANY_DAY ? { ...this.range } : undefined
     return { values: Object.fromEntries(filled), range, timeType: this.timeType }

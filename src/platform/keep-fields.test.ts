@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
 import { keepFields } from './keep-fields'
+import { selectText } from './select-text'
 
 test('a field hears nothing of a call, unless it has lost the focus meanwhile', () => {
   keepFields()
@@ -32,11 +33,17 @@ test('a field hears nothing of a call, unless it has lost the focus meanwhile', 
   field.dispatchEvent(new Event('beforeinput', { bubbles: true }))
   expect(tap(0)).toBe(0)
 
-  // what was to be replaced still is
+  // what was to be replaced still is, but not what he has selected himself, to copy it
+  const selectedAfter = () => {
+    call()
+    tap(1)
+    return [field.selectionStart, field.selectionEnd]
+  }
   field.select()
-  call()
-  tap(1)
-  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 2])
+  expect(selectedAfter()).toEqual([1, 1])
+  field.dispatchEvent(new Event('beforeinput', { bubbles: true }))
+  selectText(field)
+  expect(selectedAfter()).toEqual([0, 2])
   field.dispatchEvent(new Event('beforeinput', { bubbles: true }))
   heard.length = 0
 

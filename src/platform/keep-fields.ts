@@ -1,4 +1,4 @@
-import { hold, selectText, type TextField } from './select-text'
+import { hold, selected, selectText, type TextField } from './select-text'
 
 /** What has the focus as far as anybody was told. */
 let holder: EventTarget | undefined
@@ -29,11 +29,11 @@ function comeBack(): void {
 
 /**
  * The phone may have put its keyboard away. The tap that brings it back isn't meant for the place in front of what stands there; and
- * what was to be replaced as the call came still is.
+ * what was to be replaced as the call came still is. What he has selected himself, to copy it, isn't.
  */
 function goOn(field: TextField): void {
   const { value, selectionStart, selectionEnd } = field
-  const isMarked = value !== '' && selectionStart === 0 && selectionEnd === value.length
+  const isMarked = value === selected && selectionStart === 0 && selectionEnd === value.length
   const tap = ({ target }: Event) => {
     if (target !== field || field.value !== value) return
     if (isMarked) return selectText(field)

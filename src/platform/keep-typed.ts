@@ -1,15 +1,21 @@
-import { KeyRun, SHORTEST_BARCODE } from './key-run'
+import { CLOSE, KeyRun, plain } from './key-run'
 import { claims, NEXT_KEY, tellStray } from './stray-scans'
 
 /*
  * A field for a number, and a popup's remark, keep what was typed there: a code that is scanned while they have the focus is no
- * price, and no word. Whatever draws such a field loads this.
+ * price, and no word. What was pasted is what its user chose, and never a scan. Whatever draws such a field loads this.
  */
 
 type Field = HTMLInputElement
 
-const isNumber = (field: Field) => field.matches('[inputmode=decimal], [inputmode=numeric]')
+const isNumber = (field?: Field) => field?.matches('[inputmode=decimal], [inputmode=numeric]')
 const isRemark = (field: Field) => field.matches('.popup textarea')
+
+/**
+ * One number, as it stands in messages and tables. Those of "5元3个" and "2.5 3.0" would become one, "1.2万" isn't 1.2, and 12 digits
+ * are a barcode.
+ */
+const ONE_NUMBER = /^([^\d.。]*(\d{1,3}([, ]\d{3})+|\d{1,11})|[¥ ]*(?=[.。]\d))([.。]\d+)?[^\d万亿]*$/
 
 let run = new KeyRun()
 /** Where it is typed, and what that held before. */
@@ -17,65 +23,63 @@ let field: Field | undefined
 let held = ''
 /** An input method tells the whole word that it is composing each time. */
 let word = ''
-/** Some scanners send a whole code with its line break. */
+/** What the field is about to get, and doesn't take; some scanners send a whole code with its line break. */
+let refused = ''
 let hasEnded = false
 
-/**
- * A short code is known by an Enter as fast as its keys: else somebody may have chosen that text on the phone's keyboard. Two cells
- * out of a table are no number either.
- */
-function isScan(ends: boolean): boolean {
-  const { text, isCode, isFast } = run
-  if (!field || text.length < 2) return false
-  if (isNumber(field)) return (isCode && (ends || text.length >= SHORTEST_BARCODE)) || /\d[\t\r\n]+\d/.test(text)
-  // a slow scanner's barcode is longer than a telephone number
-  return ends && (isFast ? /^[!-~]+$/ : /^\d{12,}$/).test(text)
+/** Whether an Enter ends a scan now. A slow one has letters, or more digits than a price; in a remark, more than a telephone number. */
+function isScan(at: number): boolean {
+  const isSlow = isNumber(field) ? run.isLong || /[^\d.,]/.test(plain(run.text)) : /^\d{12,}$/.test(run.text)
+  const pause = at - run.last
+  return run.isCode && (isSlow ? pause < NEXT_KEY : pause < CLOSE && run.isScan(at))
 }
 
-function handOn(isTold = false): void {
+/** There may be a field for codes beneath. */
+function handOn(): void {
   const { text } = run
   run = new KeyRun()
-  if (!claims.code(text) && !isTold) tellStray(text)
+  if (!claims.code(text)) tellStray(text)
 }
 
-function comes({ target, timeStamp: at, data, isComposing }: InputEvent): void {
+function comes({ target, timeStamp: at, data, inputType, isComposing }: InputEvent): void {
+  // a keyboard's own clipboard tells what it pastes like a key: no key, and no barcode, is a figure with a point
+  const isPasted = /Paste|Drop/.test(inputType) || (!isComposing && /^\d+\.\d+$/.test(data ?? ''))
   // no scanner takes anything back
-  if (target !== field || at - run.last > NEXT_KEY || data === null) {
+  if (target !== field || isPasted || data === null || at - run.last > NEXT_KEY) {
     if (target !== field) word = ''
     run = new KeyRun()
     const into = target as Field
     field = isNumber(into) || isRemark(into) ? into : undefined
     held = field?.value ?? ''
   }
+  refused = ''
   // what is typed elsewhere, such as a password, is nobody's business here
   if (!field) return
-  const text = data?.replace(/[\r\n]+$/, '') ?? ''
-  hasEnded = data !== null && text !== data
+  const all = data ?? ''
+  const text = all.replace(/[\r\n]+$/, '')
   const typed = isComposing && text.startsWith(word) ? text.slice(word.length) : text
-  if (typed) run.add(typed, at)
   word = isComposing ? text : ''
+  if (typed && !isPasted) run.add(typed, at)
+  const isOne = isComposing || text.length < 2 || ONE_NUMBER.test(text.normalize('NFKC'))
+  hasEnded = text !== all && !isPasted && isScan(at)
+  if (hasEnded || (isNumber(field) && (run.isLong || !isOne))) refused = run.text || text
 }
 
 /** Before the field's owner reads it. */
 function came({ target }: Event): void {
-  if (!field || target !== field || !isScan(hasEnded)) return
+  if (!field || target !== field || !refused) return
   field.value = held
   field.select()
   if (hasEnded) handOn()
-  else tellStray(run.text)
+  else tellStray(refused, false)
 }
 
-function pressed(event: KeyboardEvent): void {
-  if (event.key !== 'Enter' || !field || event.target !== field) return
-  const { timeStamp: at } = event
-  if (!isScan(run.isFast ? run.endsAtOnce(at) : at - run.last < NEXT_KEY)) return
-  // a long one was put right as it came
-  const isTold = isScan(false)
-  if (!isTold) {
-    field.value = held
-    field.dispatchEvent(new Event('input', { bubbles: true }))
-  }
-  handOn(isTold)
+function pressed({ key, target, timeStamp: at }: KeyboardEvent): void {
+  if (key !== 'Enter' || !field || target !== field || !isScan(at)) return
+  refused = ''
+  field.value = held
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  handOn()
 }
 
 // a screen's class loads it without a page, too

@@ -6,8 +6,8 @@ export const HANGS = 1000
 export const CLOSE = 100
 /** A scanner's keys follow one another faster than anybody types. */
 const SCANNED = 80
-/** So many digits without a pause are a barcode, and no price or quantity. */
-export const SHORTEST_BARCODE = 8
+/** So much without a pause is a barcode, and no price or quantity. */
+const BARCODE = 8
 
 /** As figures are read: Chinese keyboards have digits and stops of their own, and a copied amount brings its currency along. */
 export const plain = (text: string): string =>
@@ -40,27 +40,28 @@ export class KeyRun {
     this.isCode ||= this.names()
   }
 
-  /** Whether it came at a scanner's pace. */
-  get isFast(): boolean {
+  /** Whether it is a code by its length, however slow it came. */
+  get isLong(): boolean {
+    return this.names() && plain(this.text).length >= BARCODE
+  }
+
+  /**
+   * Whether only a scanner is as fast: as a whole, and up to the Enter that ends it `at` this time. A few keys may be typed in a
+   * hurry, or chosen at once on the phone's keyboard, as all Chinese words are.
+   */
+  isScan(at: number): boolean {
+    return this.isFast && (this.isLong || at - this.last < SCANNED) && /^[ -~]+$/.test(this.text)
+  }
+  private get isFast(): boolean {
     return 2 * this.fast >= this.text.length
-  }
-
-  /** Whether it did so with the Enter that ends it now: a short label has few other pauses to tell by. */
-  endsFast(at: number): boolean {
-    return 2 * (this.fast + Number(at - this.last < SCANNED)) >= this.text.length
-  }
-
-  /** Whether an Enter ends it as a scanner does: who types as fast still needs longer to reach for that key. */
-  endsAtOnce(at: number): boolean {
-    return this.isFast && at - this.last < 60
   }
 
   /** Letters make a code, and a decimal point or the comma of "1,280" makes a figure; else the length tells, or the pace. */
   private names(): boolean {
     const text = plain(this.text)
     if (/[^\d.,]/.test(text)) return text.length > 1
-    // a label such as 01.02.03 has more points than a figure
-    if (/^\d*(,\d*)*\.?\d*$/.test(text) && /[.,]/.test(text)) return false
-    return text.length >= SHORTEST_BARCODE || (this.isFast && text.length >= SHORTEST_CODE)
+    // a label such as 01.02.03 has more points than a figure, and a barcode right after 18.8 more decimals
+    if (/^\d*(,\d*)*\.?\d{0,8}$/.test(text) && /[.,]/.test(text)) return false
+    return text.length >= BARCODE || (this.isFast && text.length >= SHORTEST_CODE)
   }
 }

@@ -96,6 +96,7 @@ test.each<[string, string, { stored?: string[]; codes?: string[]; figure?: strin
     { stored: ['12'], codes: ['6901100000003'] },
   ],
   ['a scan is never some of each', '200:3 10:6901100000003⏎', { codes: ['36901100000003'] }],
+  ['nor does it end a price', '140:18.8 260:6 10:901100000003⏎', { codes: ['18.86901100000003'] }],
   ['the end of a code may hang longer', '10:69011 900:0 60:0000003⏎⏎', { codes: ['6901100000003'] }],
   ['a scan without its Enter is gone by the next figure', '10:6901100000003 1200:5⏎', { stored: ['5'] }],
 ])('over an open popup %s', (_, typing, result) => {

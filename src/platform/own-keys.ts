@@ -1,5 +1,5 @@
 import { isOverlaid } from './dialogs'
-import { CLOSE, HANGS, KeyRun, plain, SHORTEST_BARCODE } from './key-run'
+import { CLOSE, HANGS, KeyRun, plain } from './key-run'
 import { CODES_STAND, note } from './missed-codes'
 import { overlay, toastFailure } from './overlay'
 import { isForMissed, keypadAbove, look, read, taker, touched, unknown } from './scans'
@@ -88,9 +88,10 @@ function enter(at: number, field?: Field, repeats = false): boolean {
 
 /** A code is whole; false where the field is to hand it on. */
 function endCode(ended: KeyRun, at: number, isWritten: boolean, field?: Field): boolean {
-  const { text, isFast } = ended
+  const { text } = ended
+  const isScan = ended.isScan(at)
   // people who type so many digits without a pause are rarer than slow scanners
-  const isScanned = ended.endsFast(at) || /^\d+$/.test(text)
+  const isScanned = isScan || /^\d+$/.test(text)
   if (!field) {
     // nobody here takes codes: what is typed for it isn't for the open popup
     if (read(text.trim(), isScanned)) unknown(text.trim())
@@ -98,7 +99,6 @@ function endCode(ended: KeyRun, at: number, isWritten: boolean, field?: Field): 
   }
   // what was typed before a code and not confirmed would stick to it; a short one may itself be the rest of what somebody types
   const before = field.value.endsWith(text) ? plain(field.value.slice(0, -text.length)) : ''
-  const isScan = ended.endsAtOnce(at) || (isFast && text.length >= SHORTEST_BARCODE)
   if (!isWritten || (before && (isForMissed(before) || isScan))) put(field, text)
   if (read(field.value.trim(), isScanned, ended.from)) return false
   put(field, '')
@@ -176,9 +176,12 @@ export function textCame(event: InputEvent | CompositionEvent): void {
   const isTaken = isCovered(field)
   // a code that comes with its line break has to stand in the field before that ends it
   const isPut = isTaken || (!isComposed && /[\r\n]/.test(data))
+  // of a pasted list nothing more comes: its last code is as whole as the others
+  const isList = 'inputType' in event && event.inputType === 'insertFromPaste' && /[\r\n].*\S.*$/.test(data)
+  const text = isList ? `${data}\n` : data
   if (isPut) event.preventDefault()
   if (isTaken && isComposed) put(field, '')
-  for (const part of data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []) {
+  for (const part of text.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []) {
     if (/[\r\n]/.test(part) ? enter(at, field) : take(part, at, field)) event.preventDefault()
     else if (isPut) {
       // the field has seen the end of a composed code already

@@ -42,11 +42,13 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
     price.value = price.value.replace(/(\.\d\d).*/, '$1')
     read.push(price.value)
   })
-  const key = (text: string, pause: number) => {
+  const key = (text: string, pause: number, inputType = 'insertText') => {
     now += pause
     const [start, end] = [price.selectionStart ?? 0, price.selectionEnd ?? 0]
     const event = (name: string) =>
-      Object.defineProperties(new Event(name, { bubbles: true }), { timeStamp: { value: now }, data: { value: text } })
+      Object.defineProperty(Object.assign(new Event(name, { bubbles: true }), { data: text, inputType }), 'timeStamp', {
+        value: now,
+      })
     price.dispatchEvent(event('beforeinput'))
     price.value = price.value.slice(0, start) + text + price.value.slice(end)
     price.setSelectionRange(start + text.length, start + text.length)
@@ -74,25 +76,61 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
     enter(8)
     expect([price.value, overlay.toast]).toEqual(['6.5', stray(code)])
   }
-  // two cells out of a table are no amount
-  toast('')
-  key('1280\t50', 400)
-  expect([price.value, overlay.toast]).toEqual(['6.5', stray('1280\t50')])
-  // but an amount that is copied, or typed in a hurry, is one
-  for (const [amount, left] of [
-    ['¥1,280.00', '¥1,280.00'],
-    ['1280.00元', '1280.00'],
-    ['1280', '1280'],
-  ]) {
+  for (const way of ['insertText', 'insertFromPaste']) {
+    // two cells out of a table are no amount, nor are other numbers that come together
+    for (const text of ['1280\t50', '5元3个', '2.5 3.0', '3×12.5', 'No.12', '1.2万', '6901100000003']) {
+      toast('')
+      key(text, 400, way)
+      expect([price.value, overlay.toast]).toEqual(['6.5', stray(text)])
+    }
+    // but an amount that is copied is one
+    for (const [amount, left] of [
+      ['¥1,280.00', '¥1,280.00'],
+      ['1280.00元', '1280.00'],
+      ['1280', '1280'],
+      ['1 280', '1 280'],
+      ['33.3333333333', '33.33'],
+    ]) {
+      price.select()
+      key(amount!, 400, way)
+      enter(150)
+      expect(price.value).toBe(left)
+      price.value = '6.5'
+    }
+  }
+  // also a long one, and with the line break of its cell
+  price.select()
+  key('128000000\n', 400, 'insertFromPaste')
+  expect(price.value).toBe('128000000')
+  // and so is one whose first digits were typed in a hurry
+  for (const amount of ['12500', '12500.50']) {
     price.select()
-    key(amount!, 400)
-    enter(150)
-    expect(price.value).toBe(left)
+    now += 400
+    for (const [at, digit] of [...amount].entries()) key(digit, at < 3 ? 60 : 130)
+    enter(180)
+    expect(price.value).toBe(amount)
   }
   price.select()
   now += 400
   for (const digit of '12.33333333') key(digit, 100)
   expect(price.value).toBe('12.33')
+})
+
+test('a number that was chosen at once on the keyboard stays in a remark when that is left', () => {
+  const remark = document.body
+    .appendChild(document.createElement('div'))
+    .appendChild(document.createElement('textarea'))
+  remark.parentElement!.className = 'popup'
+  const come = (event: Event, pause: number) => {
+    now += pause
+    remark.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: now }))
+  }
+  for (const pause of [8, 1000]) {
+    come(new InputEvent('beforeinput', { inputType: 'insertText', data: '13800138000', bubbles: true }), 400)
+    remark.value = '13800138000'
+    come(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }), pause)
+    expect(remark.value).toBe(pause === 8 ? '' : '13800138000')
+  }
 })
 
 test('the line break at the end of a code that comes as one text is an Enter where that searches, and only once', async () => {

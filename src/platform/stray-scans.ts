@@ -23,14 +23,12 @@ export const claims = {
   lost: (_code: string): void => {},
 }
 
-/** Whether a password can be entered: what was typed beside its field may be one. */
-const asksPassword = () =>
-  [...document.querySelectorAll('[autocomplete$=password]')].some(field => field.getClientRects().length > 0)
-
-/** Without the second half it would read as if the goods weren't known. */
-export function tellStray(code: string): void {
-  const isSecret = asksPassword()
-  if (!isSecret) claims.lost(code)
+/** Without the second half it would read as if the goods weren't known. It is kept in sight once it `isWhole`. */
+export function tellStray(code: string, isWhole = true): void {
+  // where a password can be entered, what was typed beside its field may be one
+  const secrets = document.querySelectorAll('[autocomplete$=password]')
+  const isSecret = [...secrets].some(field => field.getClientRects().length > 0)
+  if (isWhole && !isSecret) claims.lost(code)
   toastFailure(`${isSecret ? '' : `未录入${code}，`}请先点击要录入的位置`, 3000)
 }
 
@@ -43,53 +41,44 @@ export function watchStrayScans(): void {
   let last = 0
   const typed = (event: KeyboardEvent) => {
     if (claims.key(event)) return
-    if (event.timeStamp - last > NEXT_KEY || takesText(event.target)) code = ''
-    last = event.timeStamp
-    if (takesText(event.target)) return
-    if (event.key.length === 1) code += event.key
-    if (event.key !== 'Enter') return
-    if (code.length >= SHORTEST_CODE) {
-      event.preventDefault()
-      tellStray(code)
-    }
-    code = ''
+    const { key, target, timeStamp: at } = event
+    if (takesText(target) || at - last > NEXT_KEY) code = ''
+    last = at
+    if (takesText(target)) return
+    if (key === 'Enter') {
+      if (code.length >= SHORTEST_CODE) {
+        event.preventDefault()
+        tellStray(code)
+      }
+      code = ''
+    } else if (key.length === 1) code += key
   }
   addEventListener('keydown', typed, true)
   addEventListener('pointerdown', () => claims.touch(), true)
-  endSearches()
-  replaceSearched()
+  watchSearches()
 }
 
 /** Whether Enter searches in a field of one line. */
 const searches = (element: EventTarget | null): element is HTMLInputElement =>
-  element instanceof HTMLInputElement && element.matches('[enterkeyhint=search]')
+  element instanceof Element && element.matches('input[enterkeyhint=search]')
 
-/**
- * Many scanners send a code as one text that ends in a line break. A field of one line drops that; where Enter searches, it
- * is one.
- */
-function endSearches(): void {
+function watchSearches(): void {
+  // Many scanners send a code as one text that ends in a line break. A field of one line drops that: it is an Enter.
   const came = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
     // a word that is being composed comes again when it is done
-    if (!cancelable || !/[\r\n]$/.test(data ?? '')) return
-    if (!searches(target)) return
+    if (!cancelable || !/[\r\n]$/.test(data ?? '') || !searches(target)) return
     const terms = { bubbles: true, cancelable: true }
     const enter = target.form ? new Event('submit', terms) : new KeyboardEvent('keydown', { ...terms, key: 'Enter' })
     // the text isn't there yet
     setTimeout(() => (target.form ?? target).dispatchEvent(enter))
   }
-  addEventListener('beforeinput', came, true)
-  addEventListener('compositionend', came, true)
-}
-
-/**
- * The tap that leads into a search field selects what stands there: the next code takes its place. Who comes back from another
- * app has never left the field, and goes on with his word.
- */
-function replaceSearched(): void {
+  // The tap that leads into the field selects what stands there: the next code takes its place. Who comes back from another app has
+  // never left it, and goes on with his word.
   const press = ({ target }: Event) => {
     if (!searches(target) || target === document.activeElement) return
     target.addEventListener('focus', () => selectText(target), { once: true })
   }
+  addEventListener('beforeinput', came, true)
+  addEventListener('compositionend', came, true)
   addEventListener('mousedown', press, true)
 }

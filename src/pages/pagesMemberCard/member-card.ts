@@ -16,6 +16,7 @@ import type { Numeric } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import SelectDate from '@/components/SelectDate.vue'
 import { open } from '@/platform/dialogs'
+import { sought } from '@/rules/phone-numbers'
 import { type NamedRow, SelectCustomer, SelectMerchant } from '@/select-model'
 
 /** How the permissions for member cards begin. */
@@ -79,8 +80,8 @@ async function listed<T>(path: string, query?: Parameters, judged?: Judged): Pro
 }
 
 /** The cards with this number, or of the member with this phone. Who is told of none opens another: a failure isn't none. */
-export const findCards = (cardNo: string) =>
-  listed<MemberCard>('member/member/findMemberByCardNo', { cardNo }, byStatus)
+export const findCards = (text: string) =>
+  listed<MemberCard>('member/member/findMemberByCardNo', { cardNo: sought(text) }, byStatus)
 export const fetchPayTypes = () => listed<PayType>('member/member/queryPayList')
 export const fetchCardTypes = () => listed<NamedRow>('member/member/queryCardType')
 

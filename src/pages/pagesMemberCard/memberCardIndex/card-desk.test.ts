@@ -483,7 +483,8 @@ describe('one card and the next', () => {
 describe('finding a card', () => {
   test('one of three, and the next reload asks for that one', async () => {
     const desk = await find()
-    desk.keyword = '13800000002'
+    // as it comes out of the contacts
+    desk.keyword = '+86 138-0000 0002'
     const searching = desk.search()
     const { props } = await shown(MoreCard)
     await answer(MoreCard, (props.vipArray as MemberCard[])[1])
