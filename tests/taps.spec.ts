@@ -122,6 +122,17 @@ test('a question that comes by itself is read before the place of the last tap t
   expect(await under()).toContain('shield')
   await page.getByRole('button', { name: '取消' }).click()
   await expect(page.getByText(/单据在上次保存后有变动/)).toBeHidden()
+
+  // but who has only looked, and presses the back key, knows what he is asked
+  await document.back()
+  await document.confirm()
+  await edit.tap()
+  await expect(document.button(/下一步/)).toBeEnabled()
+  await expect(page.locator('.mask, .shield.up')).toHaveCount(0)
+  await page.goBack()
+  await expect(page.getByText(/是否确认返回/)).toBeVisible()
+  await page.waitForTimeout(500)
+  expect(await under()).not.toContain('shield')
 })
 
 test('what lies beneath a dialog takes no press and no key, but the codes of a scanner', async ({ page, office }) => {

@@ -17,6 +17,8 @@ export function pressBack(): void {
   claims.touch()
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
+  // who leaves it knows what he is asked
+  overlay.used = screen?.id
   if (dialog) (dialog.onBack ?? dialog.end)()
   else if (screen?.onBack) screen.onBack()
   else back()

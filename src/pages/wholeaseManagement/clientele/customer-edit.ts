@@ -97,17 +97,21 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     if (isNew) this.beginWithOwn()
   }
 
+  /** What a new customer begins with: nobody has chosen it. */
+  private begun: readonly Organisation[] = []
   /** Who works for chosen organisations only sells for these. */
   private beginWithOwn() {
     const { orgRange, orgList } = userInfo()
     const own = Array.isArray(orgList) ? (orgList as Relation[]) : []
     this.hasAll = Number(orgRange) !== 1
     this.merchants = !this.hasAll && own.length === 1 ? own.map(asOrganisation) : []
+    this.begun = this.merchants
   }
 
   /** A save for all organisations forgets those that were chosen. */
   async setRange(hasAll: boolean) {
-    const widens = hasAll && !this.hasAll && this.merchants.length > 0
+    const { merchants, begun } = this
+    const widens = hasAll && !this.hasAll && merchants.length > 0 && merchants !== begun
     if (widens && !(await ask(`${widening(this.merchants)}，是否继续?`))) return
     this.hasAll = hasAll
     this.unsaved = true
