@@ -119,7 +119,7 @@ export function takeSupplier(
 
 /** What is asked before lines lose the documents that they came from: to take these anew would cost what was entered since. */
 export const askToUntie = (label: string, numbers: readonly unknown[]): string =>
-  `将取消关联${label}【${numbers.join('、')}】，商品明细会保留，是否继续?`
+  `将解除与${label}【${numbers.join('、')}】的关联，商品明细会保留，是否继续?`
 
 /**
  * The document's supplier, who brings his terms. Another one clears the lines after a question, unless `keepsLines` says

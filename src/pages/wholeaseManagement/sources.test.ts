@@ -128,7 +128,7 @@ test('an order form that somebody else has used up changes nothing, and is left 
   ] as const) {
     const { picked } = await choose(page, '订货单', SelectDocuments, [])
     const numbers = orders.map(({ no }) => no).join('、')
-    expect(await say(sure)).toBe(`将取消关联订货单【${numbers}】，商品明细会保留，是否继续?`)
+    expect(await say(sure)).toBe(`将解除与订货单【${numbers}】的关联，商品明细会保留，是否继续?`)
     await picked
     expect([page.form.purchaseVoucherIds?.length, page.tableData.length]).toEqual([left, 2])
   }

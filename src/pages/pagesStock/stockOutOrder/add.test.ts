@@ -186,7 +186,7 @@ describe('from a receipt', () => {
         expect(await say(sure)).toBe(
           storeoutLockSupplierGoods
             ? '切换供应商会清空单据明细，是否确认切换？'
-            : `将取消关联入库单【${storeInVoucherNo}】，商品明细会保留，是否继续?`,
+            : `将解除与入库单【${storeInVoucherNo}】的关联，商品明细会保留，是否继续?`,
         )
         await picked
       }
