@@ -1,4 +1,4 @@
-import { byStatus, type Parameters, read, reading } from '@/common/http'
+import { byStatus, ifAllowed, type Parameters, read, reading } from '@/common/http'
 import { idKey } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
@@ -101,6 +101,26 @@ export function sources({
       }
     },
   }
+}
+
+/**
+ * Those of a new document's sources that others have taken up since its user chose them, each with what has become of it: the same
+ * goods would go twice. Nothing comes when it can't be known, which the user has been told.
+ */
+export async function usedUp(
+  refs: readonly SourceRef[],
+  voucherType: string,
+  fateOf: (source: Partial<DocumentRow>, ref: SourceRef) => string | false | undefined,
+): Promise<string[] | undefined> {
+  // who may not read them, or whose source is gone, can go on all the same
+  const load = ({ id }: SourceRef) =>
+    read<{ voucher?: DocumentRow }>(`voucher/vouchers/${id}/update`, { id, voucherType }, ifAllowed, {})
+  const found = await reading('加载中', () => Promise.all(refs.map(load)))
+  if (!found || found.includes(undefined)) return undefined
+  return refs.flatMap((ref, at) => {
+    const fate = fateOf(found[at]?.voucher ?? {}, ref)
+    return fate ? [`【${ref.no}】${fate}`] : []
+  })
 }
 
 interface SourceKind {

@@ -799,10 +799,13 @@ test('a scan of goods that came in two containers goes on to the one that still 
 
 test('an acceptance names its tasks in the words of the server, and closes them once it is approved', async () => {
   const { id, no } = await makeTask({}, [bought, { ...biscuits, unitCount: 12, count: 12 }, apples])
-  const page = await accepting()
-  const chosen = page.selectDkRow(row(page, '采购任务单'))
-  await answer(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
-  await chosen
+  const choose = async () => {
+    const page = await accepting()
+    const task = { id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }
+    await Promise.all([page.selectDkRow(row(page, '采购任务单')), answer(SelectDocuments, [task])])
+    return page
+  }
+  const [page, other] = [await choose(), await choose()]
   page.goAdd()
   expect([overlay.toast, page.hasEntry]).toEqual(['请选择经手人', true])
   await page.apply({ header: { purchaseId: '3001' } })
@@ -822,6 +825,12 @@ test('an acceptance names its tasks in the words of the server, and closes them 
   await say(true)
   await audit
   expect([page.state, (await openTask(id)).handling.label]).toEqual(['3', ''])
+
+  // who has counted the same goods isn't told only at his approval
+  await other.apply({ header: { purchaseId: '3001' } })
+  const question = `采购任务单【${no}】已验收，是否以未保存的内容继续?`
+  expect(await Promise.all([say(false), other.saveOrder('NOAUDIT')])).toEqual([question, undefined])
+  expect([other.selectId, other.unsaved]).toEqual(['', true])
 })
 
 test.each<[string, GoodsLine, Typed, GoodsLine]>([

@@ -1,8 +1,8 @@
-import { bySuccess, ifAllowed, type Parameters, read, reading } from '@/common/http'
+import { bySuccess, type Parameters, read, reading } from '@/common/http'
 import { idKey, isId, sameId } from '@/common/ids'
 import { amountFormat, HIDDEN, money, toNumber } from '@/common/number-format'
 import { hidesPrice } from '@/common/session'
-import type { DocumentRow, GoodsLine, LineOperation, Place, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import type { DocumentRow, GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
 import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { attachments, batchOut, emptied, type HeaderRow, handler, text } from '@/documents/editor/header-rows'
 import {
@@ -13,14 +13,7 @@ import {
   warehouse,
   warehouseFields,
 } from '@/documents/editor/place-rows'
-import {
-  hasCome,
-  type SourceRef,
-  sourceNumbers,
-  sources,
-  sourcesIn,
-  sourcesText,
-} from '@/documents/editor/source-documents'
+import { hasCome, sourceNumbers, sources, sourcesIn, sourcesText, usedUp } from '@/documents/editor/source-documents'
 import type { Happening } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
@@ -148,18 +141,11 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   protected override async mayGoAgain() {
     if (this.selectId) return super.mayGoAgain()
     const { label, voucherType } = this.requests
-    const requests = sourcesIn(this.form.applyVouchers)
-    // who may not read them, or whose request is gone, can go on all the same
-    const load = ({ id }: SourceRef) =>
-      read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, { id, voucherType }, ifAllowed, {})
-    const found = await reading('加载中', () => Promise.all(requests.map(load)))
-    if (this.left || !found || found.includes(undefined)) return false
-    const gone = requests.flatMap(({ id, no }, at) => {
-      const request = found[at]?.voucher ?? {}
+    const gone = await usedUp(sourcesIn(this.form.applyVouchers), voucherType, (request, { id }) => {
       const taken = takenBy(request)
-      const fate = isAnswered(request) ? `已有${this.title}` : taken !== this.seen.get(idKey(id)) && taken
-      return fate ? [`【${no}】${fate}`] : []
+      return isAnswered(request) ? `已有${this.title}` : taken !== this.seen.get(idKey(id)) && taken
     })
+    if (this.left || !gone) return false
     return gone.length > 0 ? askToGoOn(label + gone.join('、')) : super.mayGoAgain()
   }
 

@@ -1,12 +1,21 @@
 import { $calculate } from '@/common/calculate'
 import { byContent, read } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
-import type { Action, GoodsLine, LineOperation, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
+import {
+  type Action,
+  type DocumentRow,
+  type GoodsLine,
+  keyOf,
+  type LineOperation,
+  type VoucherHeader,
+  type VoucherSaveBody,
+} from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { attachments, date, type HeaderRow, handler, remark, untilNumbered } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
-import { sources, sourcesText } from '@/documents/editor/source-documents'
+import { sources, sourcesText, usedUp } from '@/documents/editor/source-documents'
 import { readWarehouse } from '@/documents/goods/warehouses'
+import { askToGoOn } from '@/forms/edit'
 import { priceFor } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { unsaidIn } from '../container-popup'
@@ -112,6 +121,16 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
     const forgotten = details.filter(line => toNumber(line.purchaseCount) > 0 && !isAccepted(line))
     return action === 'NOAUDIT' || this.goesWithout(forgotten, '验收')
+  }
+
+  /** Somebody else may have taken the same goods in meanwhile: who learns that only at the approval has counted them in vain. */
+  protected override async mayGoAgain() {
+    if (this.selectId) return super.mayGoAgain()
+    const tasks = tasksIn(this.form.purchaseTaskVouchers)
+    const isIn = ({ handleState }: Partial<DocumentRow>) => keyOf(handleState) === 'STORE_IN'
+    const gone = await usedUp(tasks, 'SL_PURCHASE_TASK', task => isIn(task) && '已验收')
+    if (this.left || !gone) return false
+    return gone.length > 0 ? askToGoOn(`采购任务单${gone.join('、')}`) : super.mayGoAgain()
   }
 
   // ---- lines ----
