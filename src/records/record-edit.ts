@@ -244,8 +244,11 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** What is shown while it is sent. */
   protected readonly sendingText: string = '加载中...'
 
-  /** Which of these users fill in, as the form stands. The others may change by themselves, or by documents. */
-  protected filledIn(fields: readonly string[]): string[] {
+  /**
+   * Which of these users fill in, as the form stands. The others may change by themselves, or by documents. A form for which some of
+   * them matter all the same goes by what the server says `now`.
+   */
+  protected filledIn(fields: readonly string[], _now?: Said): string[] {
     const open = this.rows.filter(({ enabled }) => enabled?.(this as never) ?? true)
     const besides = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.own))
     // a row may show a part of its field only
@@ -275,7 +278,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
       Object.assign(this, own)
       this.known = [now]
     }
-    return { asks: isOvertaken(this.filledIn(fields), now, known), take }
+    return { asks: isOvertaken(this.filledIn(fields, now), now, known), take }
   }
   /**
    * Nobody writes over what he hasn't seen. What goes out is the record as it is by now, with what this user has changed laid

@@ -1,6 +1,7 @@
 import { bySuccess, fileUrl, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
+import type { Said } from '@/forms/said'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
@@ -73,6 +74,10 @@ export class ApplicationEdit extends RecordEdit<Application> {
     return !code || checkEAN13(code) || ask(`条码${code}校验失败,是否继续保存`)
   }
 
+  /** A rejection has its reason, which a save would take away unread. That a save has made it new again is no news. */
+  protected override filledIn(fields: readonly string[], { checkState = 'NO' }: Said = {}): string[] {
+    return checkState === 'NO' ? super.filledIn(fields) : [...super.filledIn(fields), 'checkState']
+  }
   protected override send(body: Parameters): Promise<ResponseEnvelope> {
     return bySuccess(super.send(body))
   }

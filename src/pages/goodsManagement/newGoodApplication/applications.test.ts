@@ -7,6 +7,7 @@ import type { FormRow } from '@/forms/form-row'
 import { back, type Screen, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
+import { storage } from '@/platform/storage'
 import type { RecordEdit } from '@/records/record-edit'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
@@ -287,6 +288,7 @@ test('what the list tells of an application and its form leaves out is no change
 test('who may handle an application but not open it makes its goods from the row; a new one needs nothing to begin from', async () => {
   const refusal = { status: 4030, message: '您没有权限查看新品申请' }
   await desk.order('on', { path: 'applyGoods/6001/update', reply: refusal, times: 3 })
+  storage.setJson('permissions', ['newGoodApplication:deal'])
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
   expect(page.form).toMatchObject({ applyGoodsId: '6001', name: '海苔肉松卷', goodTypeName: '普通商品' })
@@ -461,6 +463,28 @@ test('an application that somebody else has decided on makes neither supplier no
   await reject('气泡柠檬水')
   await press('处理', '气泡柠檬水')
   expect([overlay.toast, page.badges(find('气泡柠檬水'))[0]?.text]).toEqual(['该新品已驳回', '已驳回'])
+
+  await $http.delete(`goods/applyGoods/${find('低糖酸奶块').id}`)
+  await press('处理', '低糖酸奶块')
+  expect([overlay.toast, find('低糖酸奶块')]).toEqual(['新品申请不存在或已被删除', undefined])
+})
+
+test('who puts an application right that was rejected meanwhile is told first; that his own save makes it new is no news', async () => {
+  const { find } = await list()
+  const { id } = find('海苔肉松卷')
+  const page = await form(id)
+  page.set({ goodsSpec: '300g' })
+  await $http.get('goods/applyGoods/reject', { ids: id, rejectReason: '太贵' })
+  const question = '内容在上次保存后有变动，是否以未保存的内容继续?'
+  expect(await Promise.all([say(false), page.saveGoods()])).toEqual([question, undefined])
+
+  const again = await form(id)
+  again.set({ price: '5' })
+  await desk.order('on', { method: 'PUT', path: `applyGoods/${id}/update`, drop: true })
+  await again.saveGoods()
+  expect(overlay.toast).not.toBe('保存成功')
+  await again.saveGoods()
+  expect(overlay.toast).toBe('保存成功')
 })
 
 test('a picture is sent if it is one and small enough', async () => {

@@ -1,9 +1,10 @@
-import { $http, contentOf, isRefused, reading } from '@/common/http'
+import { $http, contentOf, isRefused, reading, tellFailure } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
+import { hasPermission } from '@/common/session'
 import { type Enumerated, keyOf } from '@/common/voucher'
 import type { ListState } from '@/documents/list/list-kind'
 import { type Said, saidBy } from '@/forms/said'
-import { toast, toastFailure } from '@/platform/overlay'
+import { toast } from '@/platform/overlay'
 
 /** A goods that somebody asks for. Lists give its choices as records, its form holds their keys. */
 export interface Application {
@@ -46,14 +47,14 @@ export const checkStates: readonly ListState[] = [
 
 /**
  * The application as it stands now; somebody else may have decided on it since it was listed. Who handles applications may
- * not be allowed to open them: then it counts as it was listed.
+ * not be allowed to open them: then it counts as it was listed. What is kept from anybody else is gone.
  */
 export async function loadApplication(listed: Application): Promise<Application | undefined> {
   const address = `${APPLICATIONS}/${encodeURIComponent(String(listed.id))}/update`
   const reply = await reading('加载中', () => $http.get<{ formData?: Application }>(address))
-  if (isRefused(reply)) return listed
+  if (isRefused(reply) && !hasPermission('newGoodApplication:update')) return listed
   const application = contentOf(reply)?.formData
-  if (reply && !application) toastFailure('加载失败')
+  if (!application) tellFailure(reply, '加载失败')
   return application
 }
 
