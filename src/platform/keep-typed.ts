@@ -23,7 +23,7 @@ let field: Field | undefined
 let held = ''
 /** An input method tells the whole word that it is composing each time. */
 let word = ''
-/** What the field is about to get, and doesn't take; some scanners send a whole code with its line break. */
+/** What the field doesn't take; some scanners send a whole code with its line break. */
 let refused = ''
 let hasEnded = false
 
@@ -51,8 +51,8 @@ function comes({ target, timeStamp: at, data, inputType, isComposing }: InputEve
     const into = target as Field
     field = isNumber(into) || isRemark(into) ? into : undefined
     held = field?.value ?? ''
+    refused = ''
   }
-  refused = ''
   // what is typed elsewhere, such as a password, is nobody's business here
   if (!field) return
   const all = data ?? ''
@@ -62,7 +62,8 @@ function comes({ target, timeStamp: at, data, inputType, isComposing }: InputEve
   if (typed && !isPasted) run.add(typed, at)
   const isOne = isComposing || text.length < 2 || ONE_NUMBER.test(text.normalize('NFKC'))
   hasEnded = text !== all && !isPasted && isScan(at)
-  if (hasEnded || (isNumber(field) && (run.isLong || !isOne))) refused = run.text || text
+  // the end of what wasn't taken would be a price of its own
+  if (hasEnded || (isNumber(field) && (refused || run.isLong || !isOne))) refused = run.text || text
 }
 
 /** Before the field's owner reads it. */

@@ -55,9 +55,12 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
     price.dispatchEvent(event('input'))
   }
   for (const digit of '6.5') key(digit, 150)
-  now += 400
-  for (const digit of '6901100000003') key(digit, 8)
-  expect([price.value, read.at(-1), overlay.toast]).toEqual(['6.5', '6.5', stray('6901100000003')])
+  // nor does what follows it without a pause make a price of its own
+  for (const code of ['1234567890.12', '6901100000003']) {
+    now += 400
+    for (const digit of code) key(digit, 8)
+    expect([price.value, read.at(-1), overlay.toast]).toEqual(['6.5', '6.5', stray(code)])
+  }
   // a whole code at once, as through an input method
   for (const end of ['', '\r\n']) {
     toast('')
