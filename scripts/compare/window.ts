@@ -8,6 +8,9 @@ populateGlobal(globalThis, new Window({ url: 'http://localhost/', width: 390, he
 
 const morning = new Date(2026, 2, 18, 10).getTime()
 mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: morning })
+// the mocked one never comes to what names no delay
+const { setTimeout: mocked } = globalThis
+globalThis.setTimeout = ((run: () => void, delay = 0, ...more: []) => mocked(run, delay, ...more)) as typeof setTimeout
 performance.now = () => Date.now() - morning
 globalThis.requestAnimationFrame = draw => Number(setTimeout(() => draw(performance.now()), 16))
 globalThis.cancelAnimationFrame = clearTimeout
