@@ -60,8 +60,8 @@ export class Scan implements Keypad {
   }
   /** Whether keys wait with it. Those that the `popup` above takes go through it. */
   takesKeys(popup = keypadAbove()): boolean {
-    if (this.state === 'waits' || this.isBegun) return true
-    return (this.state === 'open' || this.state === 'missed') && (popup !== undefined || overlay.masks.length > 0)
+    if (this.state === 'read' || this.state === 'over') return false
+    return this.state === 'waits' || this.isBegun || popup !== undefined || overlay.masks.length > 0
   }
 
   press(key: string): void | false {

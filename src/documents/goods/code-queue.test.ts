@@ -6,6 +6,7 @@ import ScanField from '@/components/ScanField.vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import '@/platform/keep-typed'
 import { masked, overlay } from '@/platform/overlay'
+import { read, taker } from '@/platform/scans'
 import { watchStrayScans } from '@/platform/stray-scans'
 import { CodeQueue } from './code-queue'
 
@@ -150,6 +151,15 @@ test.each([900, 1100, 1300, 1500])(
     expect([stored, overlay.missed?.text]).toEqual([['6900020000 6'], '未查询到商品：900001 9'])
   },
 )
+
+test('a code that comes too late takes no more keys', async () => {
+  const late = new CodeQueue(() => new Promise(resolve => setTimeout(() => resolve(false), 100)))
+  read('690001', true)
+  void late.add('690001')
+  taker()?.press('5')
+  await vi.advanceTimersByTimeAsync(300)
+  expect([overlay.missed?.text, taker()]).toEqual(['未录入690001 5', undefined])
+})
 
 test('a location that is scanned for the next goods, too, waits for these', () => {
   const isBusy = () => true

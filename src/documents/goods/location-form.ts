@@ -18,6 +18,8 @@ export interface LocationEntry {
   location?: StorageLocation
   /** The text that no location bears. */
   unknown?: string
+  /** Whether it was named here, and didn't just stand there. */
+  isChosen?: boolean
 }
 
 function locationOf(line: GoodsLine, prefix: LocationSide['title']): StorageLocation | undefined {
@@ -48,16 +50,19 @@ export class LocationForm extends Behaviour {
     return [current, ...this.entries].find(entry => entry && !named(entry))
   }
 
-  /** The side that a scanned code is for: one that has no text yet, or none that names a location. */
+  /**
+   * The side that a scanned code is for: one that has no text yet, or none that names a location. Two warehouses may have a location of
+   * the same name: who scans that again means the other one, but not who scans what stood there before.
+   */
   sideOf(code: string): LocationEntry {
     const open = this.entries.filter(({ text, unknown }) => ['', code, unknown].includes(text.trim()))
-    // two warehouses may have a location of the same name
-    return open.find(entry => !named(entry)) ?? open[0] ?? this.lacking() ?? this.entries[0]!
+    return open.find(({ isChosen }) => !isChosen) ?? open[0] ?? this.lacking() ?? this.entries[0]!
   }
 
   choose(entry: LocationEntry, { id, name, no }: StorageLocation): void {
     entry.text = name || no
     entry.location = { id, name: entry.text, no }
+    entry.isChosen = true
   }
 
   /**

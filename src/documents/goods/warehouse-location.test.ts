@@ -1,0 +1,73 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type App, createApp, h } from 'vue'
+import { HttpClient } from '@/common/http'
+import type { GoodsLine, LocationSide } from '@/common/voucher'
+import { type Dialog, dialogs } from '@/platform/dialogs'
+import { read, touched } from '@/platform/scans'
+import { CodeQueue } from './code-queue'
+import WarehouseLocation from './WarehouseLocation.vue'
+
+let app: App
+/** What was looked up as goods. */
+let goods: string[]
+let queue: CodeQueue
+let placed: GoodsLine | undefined
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  const locations = [
+    { id: '1', no: 'A-1', name: 'A-1' },
+    { id: '2', no: 'K-07', name: '冷库七排' },
+  ]
+  vi.spyOn(HttpClient, 'get').mockImplementation(async (_, { code } = {}) => ({
+    success: true,
+    content: { content: locations.filter(({ no }) => no === code) as never[] },
+  }))
+  touched()
+  goods = []
+  placed = undefined
+  queue = new CodeQueue(async code => goods.push(code) > 0)
+})
+afterEach(() => {
+  app.unmount()
+  dialogs.splice(0)
+  vi.useRealTimers()
+})
+
+function ask(line: GoodsLine, ...sides: LocationSide[]): void {
+  dialogs.push({ component: {} } as unknown as Dialog)
+  const onSuccess = (done: GoodsLine) => {
+    placed = done
+    dialogs.splice(0)
+    app.unmount()
+  }
+  app = createApp(() => h(WarehouseLocation, { line, sides, scanned: queue, onSuccess }))
+  app.mount(document.body.appendChild(document.createElement('div')))
+}
+const pull = async (code: string) => {
+  if (read(code, true)) void queue.add(code)
+  await vi.advanceTimersByTimeAsync(800)
+}
+
+const from: LocationSide = { label: '调出', warehouseId: 'w', title: '' }
+const to: LocationSide = { label: '调入', warehouseId: 'v', title: 'in' }
+const filled = { inLocationId: '1', inLocationName: 'A-1', inLocationNo: 'A-1' }
+
+test.each<[string, string, GoodsLine, ...LocationSide[]]>([
+  ['its name is its number', 'A-1', {}, from],
+  ['it has a name of its own', 'K-07', {}, from],
+  ['the other side has its location already', 'K-07', filled, from, to],
+])('the code of a location whose trigger is pulled twice is no goods: %s', async (_, code, line, ...sides) => {
+  ask(line, ...sides)
+  await pull(code)
+  expect(placed).toMatchObject({ locationNo: code })
+  await pull(code)
+  expect(goods).toEqual([])
+})
+
+test('who scans both locations gets them, although the first one stood there already', async () => {
+  ask(filled, to, from)
+  for (const code of ['A-1', 'K-07']) await pull(code)
+  expect([placed, goods]).toMatchObject([{ inLocationNo: 'A-1', locationNo: 'K-07' }, []])
+})
