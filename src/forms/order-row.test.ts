@@ -6,7 +6,9 @@ import DkOrderRow from './DkOrderRow.vue'
 let app: App
 afterEach(() => app.unmount())
 
-test.each([
+test.each<
+  [string, { code?: boolean; phone?: boolean; max?: number; pValue?: string }, string, string, string, boolean]
+>([
   ['a code that is copied out of a table', { code: true }, 'insertFromPaste', '\t６９０１ 1\u00a0', '6901 1', false],
   ['a barcode as it is printed', { code: true }, 'insertFromPaste', '6 901234 567892', '6901234567892', false],
   ['one with the end of its line', { code: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
@@ -30,6 +32,14 @@ test.each([
     '13800138000',
     false,
   ],
+  [
+    'a code that is scanned beside a number',
+    { phone: true, max: 12, pValue: '13700137000' },
+    'insertText',
+    '1370013700069012341',
+    '13700137000',
+    false,
+  ],
   ['a number with a name', { phone: true, max: 12 }, 'insertFromPaste', '王小明13800138000', '', false],
 ])('%s', async (_, kind, inputType, typed, expected, ends) => {
   const heard: unknown[] = []
@@ -43,5 +53,6 @@ test.each([
   field.value = typed
   field.dispatchEvent(new InputEvent('input', { inputType }))
   await nextTick()
-  expect([field.value, ...heard]).toEqual([expected, ...(expected ? [expected] : []), ...(ends ? ['enter'] : [])])
+  const isNew = expected !== '' && (!kind.phone || expected !== kind.pValue)
+  expect([field.value, ...heard]).toEqual([expected, ...(isNew ? [expected] : []), ...(ends ? ['enter'] : [])])
 })

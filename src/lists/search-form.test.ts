@@ -23,11 +23,18 @@ test.each([
   expect(overlay.toast).toBe(said)
 })
 
-test('a blank beside what was typed is not searched for', () => {
+test.each([
+  ['a blank beside what was typed', ' 690 ', '690'],
+  ['what a telephone number is written with', '+86 138-0013 8000', '13800138000'],
+])('%s is not searched for', (_, typed, goodsName) => {
   const form = new SearchForm([goods])
-  form.set(goods, ' 690 ')
+  form.set(goods, typed)
   expect(form.start()).toBe(true)
-  expect(form.applied.values).toEqual({ goodsName: '690' })
+  expect(form.applied.values).toEqual({ goodsName })
+  // other numbers have dashes of their own
+  form.set(goods, '10-001-002-003')
+  form.start()
+  expect(form.applied.values).toEqual({ goodsName: '10-001-002-003' })
 })
 
 test('a scan begins no search while something else is missing', async () => {

@@ -1,12 +1,14 @@
 /** Out of the contacts a telephone number comes with blanks or dashes, its country, and marks that nobody sees. */
-export const phoneNumber = (text: string): string =>
+const parts = (text: string): string =>
   text
     .normalize('NFKC')
-    .replace(/[\s\p{Pd}\p{Cf}]/gu, '')
-    .replace(/^\+86/, '')
+    .replace(/\p{Cf}/gu, '')
+    .replace(/[\s\p{Pd}]+/gu, ' ')
+    .trim()
 
-/** What is looked for by a telephone or another number, which stays as it is. */
-export function sought(text: string): string {
-  const number = phoneNumber(text)
-  return /^1\d{10}$/.test(number) ? number : text
-}
+export const phoneNumber = (text: string): string => parts(text).replace(/ /g, '').replace(/^\+86/, '')
+
+export const isMobile = (text: string): boolean => /^(\+86 ?)?1[3-9]\d ?\d{4} ?\d{4}$/.test(parts(text))
+
+/** What is searched for: a mobile number as the server has it. Any other text, such as a document's number with its dashes, stays as it is. */
+export const sought = (text: string): string => (isMobile(text) ? phoneNumber(text) : text)
