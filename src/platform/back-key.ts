@@ -18,7 +18,7 @@ export function pressBack(): void {
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
   // who leaves it knows what he is asked
-  overlay.used = screen?.id
+  overlay.usedScreen = screen?.id
   if (dialog) (dialog.onBack ?? dialog.end)()
   else if (screen?.onBack) screen.onBack()
   else back()

@@ -1,4 +1,4 @@
-import { hold, selected, selectText, type TextField } from './select-text'
+import { hold, isToBeReplaced, selectText, type TextField } from './select-text'
 
 /** What has the focus as far as anybody was told. */
 let holder: EventTarget | undefined
@@ -32,8 +32,8 @@ function comeBack(): void {
  * what was to be replaced as the call came still is. What he has selected himself, to copy it, isn't.
  */
 function goOn(field: TextField): void {
-  const { value, selectionStart, selectionEnd } = field
-  const isMarked = value === selected && selectionStart === 0 && selectionEnd === value.length
+  const { value } = field
+  const isMarked = isToBeReplaced(field)
   const tap = ({ target }: Event) => {
     if (target !== field || field.value !== value) return
     if (isMarked) return selectText(field)

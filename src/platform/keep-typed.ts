@@ -28,7 +28,7 @@ let refused = ''
 let hasEnded = false
 
 /** Whether an Enter ends a scan now. A slow one has letters, or more digits than a price; in a remark, more than a telephone number. */
-function isScan(at: number): boolean {
+function endsScan(at: number): boolean {
   const isSlow = isNumber(field) ? run.isLong || /[^\d.,]/.test(plain(run.text)) : /^\d{12,}$/.test(run.text)
   const pause = at - run.last
   return run.isCode && (isSlow ? pause < NEXT_KEY : pause < CLOSE && run.isScan(at))
@@ -61,7 +61,7 @@ function comes({ target, timeStamp: at, data, inputType, isComposing }: InputEve
   word = isComposing ? text : ''
   if (typed && !isPasted) run.add(typed, at)
   const isOne = isComposing || text.length < 2 || ONE_NUMBER.test(text.normalize('NFKC'))
-  hasEnded = text !== all && !isPasted && isScan(at)
+  hasEnded = text !== all && !isPasted && endsScan(at)
   // the end of what wasn't taken would be a price of its own
   if (hasEnded || (isNumber(field) && (refused || run.isLong || !isOne))) refused = run.text || text
 }
@@ -76,7 +76,7 @@ function came({ target }: Event): void {
 }
 
 function pressed({ key, target, timeStamp: at }: KeyboardEvent): void {
-  if (key !== 'Enter' || !field || target !== field || !isScan(at)) return
+  if (key !== 'Enter' || !field || target !== field || !endsScan(at)) return
   refused = ''
   field.value = held
   field.dispatchEvent(new Event('input', { bubbles: true }))

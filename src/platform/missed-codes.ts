@@ -14,7 +14,7 @@ interface Miss {
 export interface Missed {
   readonly text: string
   readonly all: readonly Miss[]
-  /** He has begun to look: he sees all of it, and then it goes. */
+  /** He has begun to look, and no popup lies over it: he sees all of it, and then it goes. */
   readonly isRead?: boolean
 }
 

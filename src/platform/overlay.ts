@@ -35,7 +35,7 @@ export const overlay = shallowReactive({
   /** What goes on while the user does other things: a print. */
   work: undefined as Work | undefined,
   /** The screen that was used last, as far as that did anything: what comes by itself over another one hasn't been read yet. */
-  used: undefined as number | undefined,
+  usedScreen: undefined as number | undefined,
   /** Counts how often something has moved under the user's finger. */
   moved: 0,
 })

@@ -25,15 +25,21 @@ export function hold(field: TextField, put: () => void): void {
   let settled = setTimeout(end, SETTLED)
 }
 
-/** What was selected so last. */
-export let selected = ''
+/** What was selected so last, and where. */
+let selected: { field?: TextField; text?: string } = {}
+/** Whether that still is, and nothing that the user has selected himself. */
+export const isToBeReplaced = (field: TextField): boolean =>
+  field === selected.field &&
+  field.value === selected.text &&
+  field.selectionStart === 0 &&
+  field.selectionEnd === field.value.length
 
 /**
  * Selects what stands in a field that the user comes to: what he types or scans takes its place. The cursor that the browser
  * sets where he has tapped doesn't count until he types, or taps again later.
  */
 export function selectText(field: TextField): void {
-  selected = field.value
+  selected = { field, text: field.value }
   field.select()
   hold(field, () => {
     if (field.selectionStart !== 0 || field.selectionEnd !== field.value.length) field.select()

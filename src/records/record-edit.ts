@@ -244,16 +244,17 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   /** What is shown while it is sent. */
   protected readonly sendingText: string = '加载中...'
 
-  /**
-   * Which of these users fill in, as the form stands. The others may change by themselves, or by documents. A form for which some of
-   * them matter all the same goes by what the server says `now`.
-   */
-  protected filledIn(fields: readonly string[], _now?: Said): string[] {
+  /** Which of these users fill in, as the form stands. The others may change by themselves, or by documents. */
+  protected filledIn(fields: readonly string[]): string[] {
     const open = this.rows.filter(({ enabled }) => enabled?.(this as never) ?? true)
     const besides = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.own))
     // a row may show a part of its field only
     const rows = [...open.map(({ field }) => field.split('.')[0]!), ...besides].map(field => ({ field }))
     return fields.filter(field => rowFor(rows, field))
+  }
+  /** Which of them the user is asked about when others have changed them. `now` is what the server says. */
+  protected asksAbout(fields: readonly string[], _now: Said): string[] {
+    return this.filledIn(fields)
   }
   /** Looks at what is on the server of what this form began with; nothing comes once the user has been told why not. */
   protected async look(): Promise<Since | undefined> {
@@ -278,7 +279,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
       Object.assign(this, own)
       this.known = [now]
     }
-    return { asks: isOvertaken(this.filledIn(fields, now), now, known), take }
+    return { asks: isOvertaken(this.asksAbout(fields, now), now, known), take }
   }
   /**
    * Nobody writes over what he hasn't seen. What goes out is the record as it is by now, with what this user has changed laid

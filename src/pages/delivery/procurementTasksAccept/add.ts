@@ -127,8 +127,8 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   protected override async mayGoAgain() {
     if (this.selectId) return super.mayGoAgain()
     const tasks = tasksIn(this.form.purchaseTaskVouchers)
-    const isIn = ({ handleState }: Partial<DocumentRow>) => keyOf(handleState) === 'STORE_IN'
-    const gone = await usedUp(tasks, 'SL_PURCHASE_TASK', task => isIn(task) && '已验收')
+    const isTakenIn = ({ handleState }: Partial<DocumentRow>) => keyOf(handleState) === 'STORE_IN'
+    const gone = await usedUp(tasks, 'SL_PURCHASE_TASK', task => isTakenIn(task) && '已验收')
     if (this.left || !gone) return false
     return gone.length > 0 ? askToGoOn(`采购任务单${gone.join('、')}`) : super.mayGoAgain()
   }

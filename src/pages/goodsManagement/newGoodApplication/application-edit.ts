@@ -75,8 +75,8 @@ export class ApplicationEdit extends RecordEdit<Application> {
   }
 
   /** A rejection has its reason, which a save would take away unread. That a save has made it new again is no news. */
-  protected override filledIn(fields: readonly string[], { checkState = 'NO' }: Said = {}): string[] {
-    return checkState === 'NO' ? super.filledIn(fields) : [...super.filledIn(fields), 'checkState']
+  protected override asksAbout(fields: readonly string[], now: Said): string[] {
+    return [...super.asksAbout(fields, now), ...(now.checkState === 'FAIL' ? ['checkState'] : [])]
   }
   protected override send(body: Parameters): Promise<ResponseEnvelope> {
     return bySuccess(super.send(body))

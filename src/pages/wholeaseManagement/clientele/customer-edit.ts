@@ -110,8 +110,8 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
 
   /** A save for all organisations forgets those that were chosen. */
   async setRange(hasAll: boolean) {
-    const { merchants, begun } = this
-    const widens = hasAll && !this.hasAll && merchants.length > 0 && merchants !== begun
+    const chosen = this.merchants.filter(({ id }) => !this.begun.some(own => sameId(own.id, id)))
+    const widens = hasAll && !this.hasAll && chosen.length > 0
     if (widens && !(await ask(`${widening(this.merchants)}，是否继续?`))) return
     this.hasAll = hasAll
     this.unsaved = true

@@ -36,6 +36,10 @@ test('a new customer is checked, made, and found again by what he is', async () 
   // nobody has chosen that organisation: nothing is asked about it
   await page.setRange(true)
   await page.setRange(false)
+  // nor once the form was taken up again
+  page.merchants = page.merchants.map(one => ({ ...one }))
+  await page.setRange(true)
+  await page.setRange(false)
   expect(await told(page)).toBe('请输入客户名称')
   page.set({ name: '春风里火锅店' })
   expect(await told(page)).toBe('请选择客户类别')
