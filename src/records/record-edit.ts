@@ -139,6 +139,12 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   get said(): Said {
     return saidBy(this.compared)
   }
+  /** Fields in which others tell the user something, such as why they have rejected the record: a save would take it away unread. */
+  readonly words: readonly string[] = []
+  /** Those of them that say something `now`. */
+  told(now: Said): string[] {
+    return this.words.filter(field => now[field])
+  }
   /** What the server may say without anybody else's doing: the record as it was loaded, then what it was told since. */
   known: readonly Said[] = []
   /** The fields that were set together: a choice of the user's, and what follows from it. */
@@ -252,10 +258,6 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     const rows = [...open.map(({ field }) => field.split('.')[0]!), ...besides].map(field => ({ field }))
     return fields.filter(field => rowFor(rows, field))
   }
-  /** Which of them the user is asked about when others have changed them. `now` is what the server says. */
-  protected asksAbout(fields: readonly string[], _now: Said): string[] {
-    return this.filledIn(fields)
-  }
   /** Looks at what is on the server of what this form began with; nothing comes once the user has been told why not. */
   protected async look(): Promise<Since | undefined> {
     if (this.isNew) return {}
@@ -279,7 +281,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
       Object.assign(this, own)
       this.known = [now]
     }
-    return { asks: isOvertaken(this.asksAbout(fields, now), now, known), take }
+    return { asks: isOvertaken([...this.filledIn(fields), ...this.told(now)], now, known), take }
   }
   /**
    * Nobody writes over what he hasn't seen. What goes out is the record as it is by now, with what this user has changed laid

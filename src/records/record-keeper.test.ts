@@ -30,6 +30,7 @@ interface Goods {
   hasGift?: boolean
   password?: string
   repass?: string
+  rejectReason?: string
 }
 const secret = (field: string) => ({ label: '密码', field, type: 'secret' as const })
 const typed = ['name', 'unit', 'goodsSpec', 'ratio'].map(field => textRow<Edit>(field, field))
@@ -37,6 +38,7 @@ const typed = ['name', 'unit', 'goodsSpec', 'ratio'].map(field => textRow<Edit>(
 const priced = textRow<Edit>('price', 'price', { left: page => page.set({ name: `${page.form.price}元` }) })
 class Edit extends RecordEdit<Goods> {
   protected readonly path = 'goods/goods'
+  override readonly words = ['rejectReason']
   readonly tabs = [{ text: '', sections: [{ rows: [...typed, priced, ...['password', 'repass'].map(secret)] }] }]
   protected take({ formData = {} }: RecordReply<Goods>): void {
     this.form = { ...formData }
@@ -82,6 +84,17 @@ test('unsaved work is laid over what others have changed; where both have change
   const taken = await resume()
   await say(true)
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
+})
+
+test('work on what was rejected meanwhile goes on only after a question, but what its user has read is none', async () => {
+  await isNow({ goodsSpec: '100g', rejectReason: '太贵' }, 2)
+  const page = await open('1001')
+  page.set({ goodsSpec: '120g' })
+  const again = await resume()
+  await vi.waitFor(() => expect(again.form.goodsSpec).toBe('120g'))
+  await isNow({ goodsSpec: '100g', rejectReason: '已有同类商品' })
+  await resume()
+  expect(await say(false)).toContain('在上次保存后有变动')
 })
 
 test('who was typing as the app ended is back in that row: what follows on it comes once he leaves it', async () => {

@@ -1,7 +1,6 @@
 import { bySuccess, fileUrl, type Parameters, type ResponseEnvelope } from '@/common/http'
 import { keyOf } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
-import type { Said } from '@/forms/said'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
@@ -20,6 +19,7 @@ export class ApplicationEdit extends RecordEdit<Application> {
   protected readonly path = APPLICATIONS
   readonly tabs: readonly FormTab<ApplicationEdit>[] = applicationTabs
   options: { goodsTypes?: Option[]; supplierType?: Option[] } = {}
+  override readonly words = ['rejectReason']
 
   protected take({ formData, optionData }: RecordReply<Application>): void {
     this.options = (optionData ?? {}) as typeof this.options
@@ -74,10 +74,6 @@ export class ApplicationEdit extends RecordEdit<Application> {
     return !code || checkEAN13(code) || ask(`条码${code}校验失败,是否继续保存`)
   }
 
-  /** A rejection has its reason, which a save would take away unread. That a save has made it new again is no news. */
-  protected override asksAbout(fields: readonly string[], now: Said): string[] {
-    return [...super.asksAbout(fields, now), ...(now.checkState === 'FAIL' ? ['checkState'] : [])]
-  }
   protected override send(body: Parameters): Promise<ResponseEnvelope> {
     return bySuccess(super.send(body))
   }

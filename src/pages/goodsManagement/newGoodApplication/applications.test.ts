@@ -474,17 +474,25 @@ test('who puts an application right that was rejected meanwhile is told first; t
   const { id } = find('海苔肉松卷')
   const page = await form(id)
   page.set({ goodsSpec: '300g' })
-  await $http.get('goods/applyGoods/reject', { ids: id, rejectReason: '太贵' })
+  const reject = (rejectReason: string) => $http.get('goods/applyGoods/reject', { ids: id, rejectReason })
+  await reject('太贵')
   const question = '内容在上次保存后有变动，是否以未保存的内容继续?'
   expect(await Promise.all([say(false), page.saveGoods()])).toEqual([question, undefined])
 
-  const again = await form(id)
-  again.set({ price: '5' })
-  await desk.order('on', { method: 'PUT', path: `applyGoods/${id}/update`, drop: true })
-  await again.saveGoods()
-  expect(overlay.toast).not.toBe('保存成功')
+  const lost = async () => {
+    const again = await form(id)
+    again.set({ price: '5' })
+    await desk.order('on', { method: 'PUT', path: `applyGoods/${id}/update`, drop: true })
+    await again.saveGoods()
+    return again
+  }
+  const again = await lost()
   await again.saveGoods()
   expect(overlay.toast).toBe('保存成功')
+  await reject('还是太贵')
+  const last = await lost()
+  await reject('太贵了')
+  expect(await Promise.all([say(false), last.saveGoods()])).toEqual([question, undefined])
 })
 
 test('a picture is sent if it is one and small enough', async () => {
