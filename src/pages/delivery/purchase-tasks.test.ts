@@ -831,6 +831,12 @@ test('an acceptance names its tasks in the words of the server, and closes them 
   const question = `采购任务单【${no}】已验收，是否以未保存的内容继续?`
   expect(await Promise.all([say(false), other.saveOrder('NOAUDIT')])).toEqual([question, undefined])
   expect([other.selectId, other.unsaved]).toEqual(['', true])
+  // nor does a yes to that make a second one
+  await desk.order('on', { path: 'vouchers/create', method: 'POST', drop: true })
+  await Promise.all([say(true), other.saveOrder('NOAUDIT')])
+  const again = other.saveOrder('NOAUDIT')
+  expect([await say(true), await say(false)]).toEqual([question, expect.stringContaining('保存没有收到结果')])
+  await again
 })
 
 test.each<[string, GoodsLine, Typed, GoodsLine]>([

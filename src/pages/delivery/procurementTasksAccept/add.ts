@@ -130,7 +130,8 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     const isTakenIn = ({ handleState }: Partial<DocumentRow>) => keyOf(handleState) === 'STORE_IN'
     const gone = await usedUp(tasks, 'SL_PURCHASE_TASK', task => isTakenIn(task) && '已验收')
     if (this.left || !gone) return false
-    return gone.length > 0 ? askToGoOn(`采购任务单${gone.join('、')}`) : super.mayGoAgain()
+    // nor does a yes to that say that this one's own save can't have arrived
+    return (gone.length === 0 || (await askToGoOn(`采购任务单${gone.join('、')}`))) && super.mayGoAgain()
   }
 
   // ---- lines ----
