@@ -109,7 +109,7 @@ test('a question that comes by itself is read before the place of the last tap t
   await signIn(page)
   await document.button('其他入库').last().click()
   const reply = { content: { voucher: { remark: '加急' } } }
-  await office('on', { method: 'GET', path: `${id}/update`, merge: true, times: 9, reply })
+  await office('on', { method: 'GET', path: `${id}/update`, merge: true, times: 9, reply, delay: 150 })
   await expect(document.button('继续')).toBeVisible()
   const edit = document.button('编辑').first()
   await edit.tap({ trial: true })
@@ -117,6 +117,9 @@ test('a question that comes by itself is read before the place of the last tap t
   const under = () =>
     page.evaluate(([x, y]) => window.document.elementFromPoint(x!, y!)!.className, [x + width / 2, y + height / 2])
   await edit.tap()
+  // an impatient second one counts for nothing
+  await page.waitForTimeout(300)
+  await page.touchscreen.tap(x + width / 2, y + height / 2)
   await expect(page.getByText(/单据在上次保存后有变动/)).toBeVisible()
   await page.waitForTimeout(500)
   expect(await under()).toContain('shield')
