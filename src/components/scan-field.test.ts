@@ -18,8 +18,8 @@ afterEach(async () => {
 })
 
 /** What comes through the phone's input method, without a key. */
-const come = (field: Element, data: string, name = 'beforeinput', inputType = 'insertText') =>
-  field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data, inputType }))
+const come = (field: Element, data: string, name = 'beforeinput') =>
+  field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data }))
 
 test('a search field keeps its text, to be replaced by the next code or emptied', async () => {
   const text = ref('')
@@ -96,6 +96,9 @@ test('the last code of a pasted list is as whole as the others', () => {
   app = createApp(() => h(ScanField, { label: '条码', listens: true, onConfirm: code => codes.push(code) }))
   const root = document.body.appendChild(document.createElement('div'))
   app.mount(root)
-  come(root.querySelector('textarea')!, '6901100000003\n6901100000010', 'beforeinput', 'insertFromPaste')
+  const clipboardData = { getData: () => '6901100000003\r\n6901100000010' }
+  root
+    .querySelector('textarea')!
+    .dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
   expect(codes).toEqual(['6901100000003', '6901100000010'])
 })

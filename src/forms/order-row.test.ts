@@ -7,10 +7,26 @@ let app: App
 afterEach(() => app.unmount())
 
 test.each<
-  [string, { code?: boolean; phone?: boolean; max?: number; pValue?: string }, string, string, string, boolean]
+  [
+    string,
+    { type?: 'num'; code?: boolean; phone?: boolean; max?: number; pValue?: string },
+    string,
+    string,
+    string,
+    boolean,
+  ]
 >([
   ['a code that is copied out of a table', { code: true }, 'insertFromPaste', '\t６９０１ 1\u00a0', '6901 1', false],
   ['a barcode as it is printed', { code: true }, 'insertFromPaste', '6 901234 567892', '6901234567892', false],
+  [
+    'one that only its blanks make too long',
+    { code: true, max: 15 },
+    'insertFromPaste',
+    ' 6901 1000 0002 7',
+    '6901100000027',
+    false,
+  ],
+  ['a share with its sign', { type: 'num', max: 3 }, 'insertFromPaste', ' 100 %', '100', false],
   ['one with the end of its line', { code: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
   ['a code that is being typed', { code: true }, 'insertText', 'A ', 'A ', false],
   ['a pasted remark', {}, 'insertFromPaste', ' （急）', ' （急）', false],
@@ -47,7 +63,7 @@ test.each<
   app = createApp(() => h(DkOrderRow, { type: 'ipt', ...kind, ...props }))
   const root = document.body.appendChild(document.createElement('div'))
   app.mount(root)
-  const field = root.querySelector('textarea')!
+  const field = root.querySelector<HTMLInputElement>('textarea, input')!
   const data = typed.slice(field.value.length)
   field.dispatchEvent(new InputEvent('beforeinput', { inputType, data }))
   field.value = typed

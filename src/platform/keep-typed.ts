@@ -11,11 +11,13 @@ type Field = HTMLInputElement
 const isNumber = (field?: Field) => field?.matches('[inputmode=decimal], [inputmode=numeric]')
 const isRemark = (field: Field) => field.matches('.popup textarea')
 
+const ONE_NUMBER =
+  /^([^\d.。]*(\d{1,3}([, ]\d{3})+|\d{1,11})|[¥ ]*(?=[.。]\d))([.。]\d+)?(?! *([百万亿w]|[千k](?![克g])))\D*$/i
 /**
- * One number, as it stands in messages and tables. Those of "5元3个" and "2.5 3.0" would become one, "1.2万" isn't 1.2, and 12 digits
- * are a barcode.
+ * Whether it is one number, as it stands in messages and tables. Those of "5元3个" and "2.5 3.0" would become one, "1.2万" isn't 1.2,
+ * and 12 digits are a barcode.
  */
-const ONE_NUMBER = /^([^\d.。]*(\d{1,3}([, ]\d{3})+|\d{1,11})|[¥ ]*(?=[.。]\d))([.。]\d+)?[^\d万亿]*$/
+const isOne = (text: string) => ONE_NUMBER.test(text.normalize('NFKC'))
 
 let run = new KeyRun()
 /** Where it is typed, and what that held before. */
@@ -60,10 +62,11 @@ function comes({ target, timeStamp: at, data, inputType, isComposing }: InputEve
   const typed = isComposing && text.startsWith(word) ? text.slice(word.length) : text
   word = isComposing ? text : ''
   if (typed && !isPasted) run.add(typed, at)
-  const isOne = isComposing || text.length < 2 || ONE_NUMBER.test(text.normalize('NFKC'))
+  // a word that is being composed says more with each key
+  const isTaken = isComposing || (text.length < 2 && !isPasted) || isOne(text)
   hasEnded = text !== all && !isPasted && endsScan(at)
   // the end of what wasn't taken would be a price of its own
-  if (hasEnded || (isNumber(field) && (refused || run.isLong || !isOne))) refused = run.text || text
+  if (hasEnded || (isNumber(field) && (refused || run.isLong || !isTaken))) refused = run.text || text
 }
 
 /** Before the field's owner reads it. */
@@ -73,6 +76,12 @@ function came({ target }: Event): void {
   field.select()
   if (hasEnded) handOn()
   else tellStray(refused, false)
+}
+
+function composed(event: CompositionEvent): void {
+  if (event.target !== field || !isNumber(field) || !event.data || isOne(event.data)) return
+  refused = event.data
+  came(event)
 }
 
 function pressed({ key, target, timeStamp: at }: KeyboardEvent): void {
@@ -87,5 +96,6 @@ function pressed({ key, target, timeStamp: at }: KeyboardEvent): void {
 if (typeof document !== 'undefined') {
   addEventListener('beforeinput', comes, true)
   addEventListener('input', came, true)
+  addEventListener('compositionend', composed, true)
   addEventListener('keydown', pressed, true)
 }

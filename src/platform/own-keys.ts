@@ -176,12 +176,9 @@ export function textCame(event: InputEvent | CompositionEvent): void {
   const isTaken = isCovered(field)
   // a code that comes with its line break has to stand in the field before that ends it
   const isPut = isTaken || (!isComposed && /[\r\n]/.test(data))
-  // of a pasted list nothing more comes: its last code is as whole as the others
-  const isList = 'inputType' in event && event.inputType === 'insertFromPaste' && /[\r\n].*\S.*$/.test(data)
-  const text = isList ? `${data}\n` : data
   if (isPut) event.preventDefault()
   if (isTaken && isComposed) put(field, '')
-  for (const part of text.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []) {
+  for (const part of data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []) {
     if (/[\r\n]/.test(part) ? enter(at, field) : take(part, at, field)) event.preventDefault()
     else if (isPut) {
       // the field has seen the end of a composed code already
@@ -189,6 +186,20 @@ export function textCame(event: InputEvent | CompositionEvent): void {
       else insert(field, part)
     }
   }
+}
+
+/**
+ * A pasted list: nothing more comes of it, so that its last code is as whole as the others. Who has chosen it looks, and types for what
+ * he sees.
+ */
+export function listCame(event: ClipboardEvent): void {
+  // some browsers tell the line breaks only here
+  const lines = event.clipboardData?.getData('text').split(/[\r\n]+/) ?? []
+  if (lines.length < 2) return
+  event.preventDefault()
+  const codes = lines.map(line => line.trim()).filter(Boolean)
+  for (const code of codes) if (read(code, true)) put(event.target as Field, `${code}\n`)
+  look()
 }
 
 /** Whether a code is coming in. */

@@ -81,7 +81,7 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
   }
   for (const way of ['insertText', 'insertFromPaste']) {
     // two cells out of a table are no amount, nor are other numbers that come together
-    for (const text of ['1280\t50', '5元3个', '2.5 3.0', '3×12.5', 'No.12', '1.2万', '6901100000003']) {
+    for (const text of ['1280\t50', '5元3个', '2.5 3.0', '3×12.5', 'No.12', '1.2万', '1.2w', '6901100000003']) {
       toast('')
       key(text, 400, way)
       expect([price.value, overlay.toast]).toEqual(['6.5', stray(text)])
@@ -101,10 +101,22 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
       price.value = '6.5'
     }
   }
-  // also a long one, and with the line break of its cell
-  price.select()
-  key('128000000\n', 400, 'insertFromPaste')
-  expect(price.value).toBe('128000000')
+  // a word is told whole only at its end
+  toast('')
+  price.value = '6.5'
+  now += 400
+  const compose = (name: string) =>
+    price.dispatchEvent(Object.assign(new Event(name, { bubbles: true }), { data: '充500送50', isComposing: true }))
+  compose('beforeinput')
+  price.value = '充500送50'
+  compose('compositionend')
+  expect([price.value, overlay.toast]).toEqual(['6.5', stray('充500送50')])
+  // also a long one, with its unit, and with the line break of its cell
+  for (const amount of ['128000000\n', '12.5千克']) {
+    price.select()
+    key(amount, 400, 'insertFromPaste')
+    expect(price.value).toBe(amount.trim())
+  }
   // and so is one whose first digits were typed in a hurry
   for (const amount of ['12500', '12500.50']) {
     price.select()
