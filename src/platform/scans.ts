@@ -32,8 +32,9 @@ export class Scan implements Keypad {
   hasFigure = false
   /** Whether no location bears it. */
   isStrange = false
-  private placedAt = Number.NEGATIVE_INFINITY
+  private isPlace = false
   private readonly cameAt = looks
+  private readonly readAt = performance.now()
 
   constructor(
     readonly code: string,
@@ -135,7 +136,7 @@ export class Scan implements Keypad {
   /** It has named a location. */
   takePlace(): void {
     this.end()
-    this.placedAt = performance.now()
+    this.isPlace = true
     // a slow scanner types it as people do
     if (!latest || latest.state === 'over') latest = this
   }
@@ -145,7 +146,7 @@ export class Scan implements Keypad {
     const waits = (this.state === 'waits' || this.state === 'open') && !this.hasFigure
     // the location on the other side may be called the same
     const time = dialogs.length > 0 ? AGAIN : Number.POSITIVE_INFINITY
-    return code === this.code && (waits || from - this.placedAt < time)
+    return code === this.code && (waits || (this.isPlace && from - this.readAt < time))
   }
 }
 
@@ -179,8 +180,8 @@ export function taker(): Keypad | undefined {
 export function read(code: string, isFast: boolean, from = performance.now()): boolean {
   const isAgain = latest?.isAgain(code, from)
   if (isAgain) latest?.again()
-  // a slow scanner types as people do, but nobody types a code while he waits for another one
-  else if (isFast || overlay.masks.length > 0) follow(new Scan(code, true))
+  // a slow scanner types as people do, but nobody types a code while he waits for another one, or leaves one waiting unseen
+  else if (isFast || overlay.masks.length > 0 || latest?.state === 'waits') follow(new Scan(code, true))
   else look()
   return !isAgain
 }

@@ -17,16 +17,19 @@ export async function confirmLocation(
 ): Promise<GoodsLine | undefined> {
   if (sides.length === 0) return line
   let placed: GoodsLine | undefined = line
+  let refused: LocationSide | undefined
   for (;;) {
-    placed = await open(WarehouseLocation, { line: placed, sides, scanned })
+    placed = await open(WarehouseLocation, { line: placed, sides, refused, scanned })
     if (!placed) return undefined
     const taken = sides
-      .map(({ title, saveTitle = title }) => ({
-        name: placed?.[locationField(saveTitle, 'locationName')],
-        by: locationClash(lines, placed as GoodsLine, saveTitle),
+      .map(side => ({
+        side,
+        name: placed?.[locationField(side.saveTitle ?? side.title, 'locationName')],
+        by: locationClash(lines, placed as GoodsLine, side.saveTitle ?? side.title),
       }))
-      .find(side => side.by)
+      .find(({ by }) => by)
     if (!taken) return placed
+    refused = taken.side
     toastFailure(`库位【${taken.name}】已被商品【${taken.by?.name}】选择，请重新选择`, 3000)
   }
 }

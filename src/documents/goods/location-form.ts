@@ -16,7 +16,7 @@ export interface LocationEntry {
   text: string
   /** The location that was chosen last; it counts as long as the text still names it. */
   location?: StorageLocation
-  /** The text that no location bears. */
+  /** The text that no location bears, or one that can't be taken. */
   unknown?: string
   /** Whether it was named here, and didn't just stand there. */
   isChosen?: boolean
@@ -28,7 +28,7 @@ function locationOf(line: GoodsLine, prefix: LocationSide['title']): StorageLoca
   return id && name ? { id, name, no: line[locationField(prefix, 'locationNo')] ?? '' } : undefined
 }
 
-const named = (entry: LocationEntry) => entry.text !== '' && entry.text === entry.location?.name
+const named = ({ text, location, unknown }: LocationEntry) => text !== '' && text === location?.name && text !== unknown
 
 /** The storage locations of one goods line, each chosen from a list or named by a scanned or typed code. */
 export class LocationForm extends Behaviour {
@@ -37,11 +37,12 @@ export class LocationForm extends Behaviour {
   constructor(
     private readonly line: GoodsLine,
     sides: readonly LocationSide[],
+    refused?: LocationSide,
   ) {
     super()
     this.entries = sides.map(side => {
       const location = locationOf(line, side.saveTitle ?? side.title) ?? locationOf(line, side.title)
-      return { side, text: location?.name ?? '', location }
+      return { side, text: location?.name ?? '', location, unknown: side === refused ? location?.name : undefined }
     })
   }
 
@@ -63,6 +64,7 @@ export class LocationForm extends Behaviour {
     entry.text = name || no
     entry.location = { id, name: entry.text, no }
     entry.isChosen = true
+    entry.unknown = undefined
   }
 
   /**

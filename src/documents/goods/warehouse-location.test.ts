@@ -4,7 +4,7 @@ import { type App, createApp, h } from 'vue'
 import { HttpClient } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { type Dialog, dialogs } from '@/platform/dialogs'
-import { read, touched } from '@/platform/scans'
+import { read, scanOf, taker, touched } from '@/platform/scans'
 import { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
@@ -35,14 +35,14 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-function ask(line: GoodsLine, ...sides: LocationSide[]): void {
+function ask(line: GoodsLine, sides: readonly LocationSide[], refused?: LocationSide): void {
   dialogs.push({ component: {} } as unknown as Dialog)
   const onSuccess = (done: GoodsLine) => {
     placed = done
     dialogs.splice(0)
     app.unmount()
   }
-  app = createApp(() => h(WarehouseLocation, { line, sides, scanned: queue, onSuccess }))
+  app = createApp(() => h(WarehouseLocation, { line, sides, refused, scanned: queue, onSuccess }))
   app.mount(document.body.appendChild(document.createElement('div')))
 }
 const pull = async (code: string) => {
@@ -59,7 +59,7 @@ test.each<[string, string, GoodsLine, ...LocationSide[]]>([
   ['it has a name of its own', 'K-07', {}, from],
   ['the other side has its location already', 'K-07', filled, from, to],
 ])('the code of a location whose trigger is pulled twice is no goods: %s', async (_, code, line, ...sides) => {
-  ask(line, ...sides)
+  ask(line, sides)
   await pull(code)
   expect(placed).toMatchObject({ locationNo: code })
   await pull(code)
@@ -67,7 +67,35 @@ test.each<[string, string, GoodsLine, ...LocationSide[]]>([
 })
 
 test('who scans both locations gets them, although the first one stood there already', async () => {
-  ask(filled, to, from)
+  ask(filled, [to, from])
   for (const code of ['A-1', 'K-07']) await pull(code)
   expect([placed, goods]).toMatchObject([{ inLocationNo: 'A-1', locationNo: 'K-07' }, []])
+})
+
+test('a location of the same name is for the other side, however slow the answers are', async () => {
+  const { getMockImplementation } = vi.mocked(HttpClient.get)
+  const answer = getMockImplementation()!
+  vi.mocked(HttpClient.get).mockImplementation(async (...asked) => {
+    await new Promise(resolve => setTimeout(resolve, 700))
+    return answer(...asked)
+  })
+  ask({}, [from, to])
+  for (const code of ['A-1', 'A-1']) await pull(code)
+  expect(placed).toMatchObject({ locationNo: 'A-1', inLocationNo: 'A-1' })
+})
+
+test('what is scanned in place of a refused location is for its side', async () => {
+  ask({ ...filled, locationId: '3', locationName: 'B-2', locationNo: 'B-2' }, [from, to], to)
+  await pull('K-07')
+  expect(placed).toMatchObject({ locationNo: 'B-2', inLocationNo: 'K-07' })
+})
+
+test('the next goods wait with their location, also where a slow scanner types that', async () => {
+  ask({}, [from])
+  await pull('6901100000003')
+  taker()?.press('5')
+  expect([read('K-07', false), scanOf('K-07').isScanned]).toEqual([true, true])
+  void queue.add('K-07')
+  await vi.advanceTimersByTimeAsync(800)
+  expect(placed).toBeUndefined()
 })
