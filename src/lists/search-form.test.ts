@@ -24,14 +24,12 @@ test.each([
 })
 
 test.each([
-  ['a blank beside what was typed is not searched for', false, ' 690 ', '690'],
-  ['what a telephone number is written with is not, either', true, '+86 138-0013 8000', '13800138000'],
-  ['nor that of a landline', true, '0571-8888 6666', '057188886666'],
-  ['but a document has dashes of its own', false, '0571-8888-6666', '0571-8888-6666'],
-])('%s', (_, people, typed, goodsName) => {
-  const field = { ...goods, people }
-  const form = new SearchForm([field])
-  form.set(field, typed)
+  ['a blank beside what was typed is not searched for', ' 690 ', '690'],
+  ['what a mobile number is written with is not, either', '+86 138-0013 8000', '13800138000'],
+  ['but other numbers have dashes of their own', '10-001-002-003', '10-001-002-003'],
+])('%s', (_, typed, goodsName) => {
+  const form = new SearchForm([goods])
+  form.set(goods, typed)
   expect(form.start()).toBe(true)
   expect(form.applied.values).toEqual({ goodsName })
 })

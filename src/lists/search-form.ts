@@ -18,8 +18,6 @@ export interface SearchField {
   icon?: string
   /** Takes a number with at most two decimals. */
   number?: boolean
-  /** Finds people by their telephone numbers, too, however these are written. */
-  people?: boolean
   /** Buttons behind a typed field; each says whether the list is to be searched now. */
   buttons?: readonly FieldButton[]
   /** Takes a line of its own. */
@@ -92,12 +90,9 @@ export class SearchForm extends Behaviour {
     return this.options.preset !== null
   }
 
-  private meant(key: string, text: string): string {
-    return this.fields.some(field => field.key === key && field.people) ? sought(text) : text
-  }
   private copy(only?: SearchField) {
     const filled = Object.entries(this.values)
-      .map(([key, value]) => [key, typeof value === 'string' ? this.meant(key, value.trim()) : value] as const)
+      .map(([key, value]) => [key, typeof value === 'string' ? sought(value.trim()) : value] as const)
       .filter(([key, value]) => value !== '' && (!only || key === only.key))
     const range = this.hasDates && this.timeType !== ANY_DAY ? { ...this.range } : undefined
     return { values: Object.fromEntries(filled), range, timeType: this.timeType }

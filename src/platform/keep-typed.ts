@@ -12,12 +12,12 @@ const isNumber = (field?: Field) => field?.matches('[inputmode=decimal], [inputm
 const isRemark = (field: Field) => field.matches('.popup textarea')
 
 const ONE_NUMBER =
-  /^([^\d.。]*(\d{1,3}([, ]\d{3})+|\d{1,11})|[¥ ]*(?=[.。]\d))([.。]\d+)?(?! *([百万亿w]|[千k](?![克g])))\D*$/i
+  /^([^\d.。]*(\d{1,3}([, ]\d{3})+|\d{1,11})|[¥ ]*(?=[.。]\d))([.。]\d+)?(?! *([百w]|[千k](?![克g])))[^\d万亿]*$/i
 /**
  * Whether it is one number, as it stands in messages and tables. Those of "5元3个" and "2.5 3.0" would become one, "1.2万" isn't 1.2,
- * and 12 digits are a barcode.
+ * "①12.5" no 112.5, and 12 digits are a barcode.
  */
-const isOne = (text: string) => ONE_NUMBER.test(text.normalize('NFKC'))
+const isOne = (text: string) => !/\p{No}/u.test(text) && ONE_NUMBER.test(text.normalize('NFKC'))
 
 let run = new KeyRun()
 /** Where it is typed, and what that held before. */
@@ -63,10 +63,10 @@ function comes({ target, timeStamp: at, data, inputType, isComposing }: InputEve
   word = isComposing ? text : ''
   if (typed && !isPasted) run.add(typed, at)
   // a word that is being composed says more with each key
-  const isTaken = isComposing || (text.length < 2 && !isPasted) || isOne(text)
+  const fits = isComposing || (text.length < 2 && !isPasted) || isOne(text)
   hasEnded = text !== all && !isPasted && endsScan(at)
   // the end of what wasn't taken would be a price of its own
-  if (hasEnded || (isNumber(field) && (refused || run.isLong || !isTaken))) refused = run.text || text
+  if (hasEnded || (isNumber(field) && (refused || run.isLong || !fits))) refused = run.text || text
 }
 
 /** Before the field's owner reads it. */
@@ -78,10 +78,18 @@ function came({ target }: Event): void {
   else tellStray(refused, false)
 }
 
-function composed(event: CompositionEvent): void {
-  if (event.target !== field || !isNumber(field) || !event.data || isOne(event.data)) return
-  refused = event.data
-  came(event)
+/** What stood there before a word that an input method composes. */
+let before = ''
+const composes = ({ target }: Event) => {
+  before = (target as Field).value
+}
+/** Such a word is whole only at its end. One without a digit, such as 元, changes no number. */
+function composed({ target, data }: CompositionEvent): void {
+  const into = target as Field
+  if (!isNumber(into) || !/\d/.test(data) || isOne(data)) return
+  into.value = before
+  into.select()
+  tellStray(data, false)
 }
 
 function pressed({ key, target, timeStamp: at }: KeyboardEvent): void {
@@ -96,6 +104,7 @@ function pressed({ key, target, timeStamp: at }: KeyboardEvent): void {
 if (typeof document !== 'undefined') {
   addEventListener('beforeinput', comes, true)
   addEventListener('input', came, true)
+  addEventListener('compositionstart', composes, true)
   addEventListener('compositionend', composed, true)
   addEventListener('keydown', pressed, true)
 }

@@ -180,8 +180,8 @@ export function taker(): Keypad | undefined {
 export function read(code: string, isFast: boolean, from = performance.now()): boolean {
   const isAgain = latest?.isAgain(code, from)
   if (isAgain) latest?.again()
-  // a slow scanner types as people do, but nobody types a code while he waits for another one, or leaves one waiting unseen
-  else if (isFast || overlay.masks.length > 0 || latest?.state === 'waits') follow(new Scan(code, true))
+  // a slow scanner types as people do, but nobody types a code while he waits for another one
+  else if (isFast || overlay.masks.length > 0) follow(new Scan(code, true))
   else look()
   return !isAgain
 }

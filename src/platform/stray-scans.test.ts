@@ -81,7 +81,17 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
   }
   for (const way of ['insertText', 'insertFromPaste']) {
     // two cells out of a table are no amount, nor are other numbers that come together
-    for (const text of ['1280\t50', '5元3个', '2.5 3.0', '3×12.5', 'No.12', '1.2万', '1.2w', '6901100000003']) {
+    for (const text of [
+      '1280\t50',
+      '5元3个',
+      '2.5 3.0',
+      '3×12.5',
+      '①12.5',
+      'No.12',
+      '1.2万',
+      '1.2w',
+      '6901100000003',
+    ]) {
       toast('')
       key(text, 400, way)
       expect([price.value, overlay.toast]).toEqual(['6.5', stray(text)])
@@ -101,16 +111,22 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
       price.value = '6.5'
     }
   }
-  // a word is told whole only at its end
-  toast('')
-  price.value = '6.5'
-  now += 400
-  const compose = (name: string) =>
-    price.dispatchEvent(Object.assign(new Event(name, { bubbles: true }), { data: '充500送50', isComposing: true }))
-  compose('beforeinput')
-  price.value = '充500送50'
-  compose('compositionend')
-  expect([price.value, overlay.toast]).toEqual(['6.5', stray('充500送50')])
+  // a word is told whole only at its end, and one without a number takes none away
+  for (const [word, left] of [
+    ['充500送50', '6.5'],
+    ['12元', '12元'],
+    ['元', '元'],
+  ] as const) {
+    price.value = '6.5'
+    now += 400
+    const compose = (name: string) =>
+      price.dispatchEvent(Object.assign(new Event(name, { bubbles: true }), { data: word, isComposing: true }))
+    compose('compositionstart')
+    compose('beforeinput')
+    price.value = word
+    compose('compositionend')
+    expect(price.value).toBe(left)
+  }
   // also a long one, with its unit, and with the line break of its cell
   for (const amount of ['128000000\n', '12.5千克']) {
     price.select()

@@ -139,11 +139,11 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   get said(): Said {
     return saidBy(this.compared)
   }
-  /** Fields in which others tell the user something, such as why they have rejected the record: a save would take it away unread. */
-  readonly words: readonly string[] = []
+  /** Fields in which others say why they did something, such as reject the record: a save would take that away unread. */
+  readonly reasons: readonly string[] = []
   /** Those of them that say something `now`. */
-  told(now: Said): string[] {
-    return this.words.filter(field => now[field])
+  reasonsIn(now: Said): string[] {
+    return this.reasons.filter(field => now[field])
   }
   /** What the server may say without anybody else's doing: the record as it was loaded, then what it was told since. */
   known: readonly Said[] = []
@@ -281,7 +281,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
       Object.assign(this, own)
       this.known = [now]
     }
-    return { asks: isOvertaken([...this.filledIn(fields), ...this.told(now)], now, known), take }
+    return { asks: isOvertaken([...this.filledIn(fields), ...this.reasonsIn(now)], now, known), take }
   }
   /**
    * Nobody writes over what he hasn't seen. What goes out is the record as it is by now, with what this user has changed laid

@@ -38,7 +38,7 @@ const typed = ['name', 'unit', 'goodsSpec', 'ratio'].map(field => textRow<Edit>(
 const priced = textRow<Edit>('price', 'price', { left: page => page.set({ name: `${page.form.price}元` }) })
 class Edit extends RecordEdit<Goods> {
   protected readonly path = 'goods/goods'
-  override readonly words = ['rejectReason']
+  override readonly reasons = ['rejectReason']
   readonly tabs = [{ text: '', sections: [{ rows: [...typed, priced, ...['password', 'repass'].map(secret)] }] }]
   protected take({ formData = {} }: RecordReply<Goods>): void {
     this.form = { ...formData }

@@ -46,7 +46,7 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     // a password alone leaves nothing that could be gone on with
     if (!page.unconfirmed && fields.length === 0) return undefined
     const typed = Object.keys(all).filter(field => !(field in form) && all[field])
-    const compared = [...fields, ...page.words]
+    const compared = [...fields, ...page.reasons]
     const before = [...page.known, said].map(one => Object.fromEntries(compared.map(field => [field, one[field]])))
     const { typing, typedOver, given } = page
     return { form, own, before, forgotten: [...forgotten, ...typed], typing, typedOver, given: [...given] }
@@ -58,7 +58,7 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
   }
   protected clash({ form, own, before }: Work): string | undefined {
     const { selectId, said } = this.page
-    const fields = [...Object.keys({ ...form, ...own }), ...this.page.told(said)]
+    const fields = [...Object.keys({ ...form, ...own }), ...this.page.reasonsIn(said)]
     // what earlier versions of the app have kept is no list, and asked about
     return selectId && isOvertaken(fields, said, [before].flat()) ? CHANGED : undefined
   }

@@ -452,6 +452,8 @@ test('who looks, and waits until nothing moves, finds each key do what lies on t
         await rest()
       }
       document.querySelector('textarea')!.value = ''
+      // a key that he typed last would begin the next test's code
+      await press('Backspace', 300)
     }),
     { numRuns: 60 },
   )

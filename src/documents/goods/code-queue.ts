@@ -119,9 +119,9 @@ export class CodeQueue {
     const others = this.scans.filter(scan => !scan.isStrange || scan.hasFigure)
     return [others[0], others.find(({ isRecent }) => isRecent)].find(scan => scan && !scan.hasFigure)
   }
-  /** A location was meant: its code waits no more, nor does what was read before it in its place. */
+  /** A location was meant: its code waits no more, nor does what was read before it in its place, unless the user has looked since. */
   tookPlace(place: Scan): void {
-    const unplaced = this.scans.filter(scan => scan.isStrange && !scan.hasFigure)
+    const unplaced = this.scans.filter(scan => scan.isStrange && !scan.hasFigure && scan.isRecent)
     this.scans = this.scans.filter(scan => scan !== place && !unplaced.includes(scan))
     for (const { code } of unplaced) miss('未录入', code)
     place.takePlace()

@@ -22,11 +22,11 @@ export async function confirmLocation(
     placed = await open(WarehouseLocation, { line: placed, sides, refused, scanned })
     if (!placed) return undefined
     const taken = sides
-      .map(side => ({
-        side,
-        name: placed?.[locationField(side.saveTitle ?? side.title, 'locationName')],
-        by: locationClash(lines, placed as GoodsLine, side.saveTitle ?? side.title),
-      }))
+      .map(side => {
+        const prefix = side.saveTitle ?? side.title
+        const name = placed?.[locationField(prefix, 'locationName')]
+        return { side, name, by: locationClash(lines, placed as GoodsLine, prefix) }
+      })
       .find(({ by }) => by)
     if (!taken) return placed
     refused = taken.side

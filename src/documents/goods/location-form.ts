@@ -16,8 +16,8 @@ export interface LocationEntry {
   text: string
   /** The location that was chosen last; it counts as long as the text still names it. */
   location?: StorageLocation
-  /** The text that no location bears, or one that can't be taken. */
-  unknown?: string
+  /** The text that can't be taken: no location bears it, or other goods lie there. */
+  refused?: string
   /** Whether it was named here, and didn't just stand there. */
   isChosen?: boolean
 }
@@ -28,7 +28,7 @@ function locationOf(line: GoodsLine, prefix: LocationSide['title']): StorageLoca
   return id && name ? { id, name, no: line[locationField(prefix, 'locationNo')] ?? '' } : undefined
 }
 
-const named = ({ text, location, unknown }: LocationEntry) => text !== '' && text === location?.name && text !== unknown
+const named = ({ text, location, refused }: LocationEntry) => text !== '' && text === location?.name && text !== refused
 
 /** The storage locations of one goods line, each chosen from a list or named by a scanned or typed code. */
 export class LocationForm extends Behaviour {
@@ -37,12 +37,14 @@ export class LocationForm extends Behaviour {
   constructor(
     private readonly line: GoodsLine,
     sides: readonly LocationSide[],
-    refused?: LocationSide,
+    refusedSide?: LocationSide,
   ) {
     super()
     this.entries = sides.map(side => {
       const location = locationOf(line, side.saveTitle ?? side.title) ?? locationOf(line, side.title)
-      return { side, text: location?.name ?? '', location, unknown: side === refused ? location?.name : undefined }
+      const text = location?.name ?? ''
+      if (side === refusedSide) return { side, text, location, refused: text }
+      return { side, text, location, isChosen: refusedSide !== undefined }
     })
   }
 
@@ -52,11 +54,11 @@ export class LocationForm extends Behaviour {
   }
 
   /**
-   * The side that a scanned code is for: one that has no text yet, or none that names a location. Two warehouses may have a location of
-   * the same name: who scans that again means the other one, but not who scans what stood there before.
+   * The side that a scanned code is for: one that is empty, was refused, or says this code already. Once that was chosen here, the same
+   * code is for the other side: two warehouses may each have a location of that name.
    */
   sideOf(code: string): LocationEntry {
-    const open = this.entries.filter(({ text, unknown }) => ['', code, unknown].includes(text.trim()))
+    const open = this.entries.filter(({ text, refused }) => ['', code, refused].includes(text.trim()))
     return open.find(({ isChosen }) => !isChosen) ?? open[0] ?? this.lacking() ?? this.entries[0]!
   }
 
@@ -64,7 +66,7 @@ export class LocationForm extends Behaviour {
     entry.text = name || no
     entry.location = { id, name: entry.text, no }
     entry.isChosen = true
-    entry.unknown = undefined
+    entry.refused = undefined
   }
 
   /**
@@ -86,7 +88,7 @@ export class LocationForm extends Behaviour {
         return true
       }
       if (rows.every(({ id }) => seen.has(id))) {
-        if (isDone(reply)) entry.unknown = code
+        if (isDone(reply)) entry.refused = code
         if (isDone(reply)) toastFailure(`未查询到库位：${code}`)
         else tellFailure(reply, '查询失败')
         return isDone(reply) ? false : undefined

@@ -4,7 +4,7 @@ import { type App, createApp, h } from 'vue'
 import { HttpClient } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { type Dialog, dialogs } from '@/platform/dialogs'
-import { read, scanOf, taker, touched } from '@/platform/scans'
+import { read, touched } from '@/platform/scans'
 import { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
@@ -85,17 +85,17 @@ test('a location of the same name is for the other side, however slow the answer
 })
 
 test('what is scanned in place of a refused location is for its side', async () => {
-  ask({ ...filled, locationId: '3', locationName: 'B-2', locationNo: 'B-2' }, [from, to], to)
+  const there = { ...filled, locationId: '2', locationName: '冷库七排', locationNo: 'K-07' }
+  ask(there, [from, to], to)
   await pull('K-07')
-  expect(placed).toMatchObject({ locationNo: 'B-2', inLocationNo: 'K-07' })
+  expect(placed).toMatchObject({ locationNo: 'K-07', inLocationNo: 'K-07' })
 })
 
-test('the next goods wait with their location, also where a slow scanner types that', async () => {
+test('who has looked since the next goods were read loses none of them to a location', async () => {
   ask({}, [from])
   await pull('6901100000003')
-  taker()?.press('5')
-  expect([read('K-07', false), scanOf('K-07').isScanned]).toEqual([true, true])
-  void queue.add('K-07')
-  await vi.advanceTimersByTimeAsync(800)
-  expect(placed).toBeUndefined()
+  touched()
+  await pull('K-07')
+  await vi.advanceTimersByTimeAsync(100)
+  expect([placed, goods]).toMatchObject([{ locationNo: 'K-07' }, ['6901100000003']])
 })

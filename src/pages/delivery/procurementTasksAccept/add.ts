@@ -130,7 +130,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     const isTakenIn = ({ handleState }: Partial<DocumentRow>) => keyOf(handleState) === 'STORE_IN'
     const gone = await usedUp(tasks, 'SL_PURCHASE_TASK', task => isTakenIn(task) && '已验收')
     if (this.left || !gone) return false
-    // nor does a yes to that say that this one's own save can't have arrived
+    // a save of this one that was never answered may have arrived all the same: that is a question of its own
     return (gone.length === 0 || (await askToGoOn(`采购任务单${gone.join('、')}`))) && super.mayGoAgain()
   }
 

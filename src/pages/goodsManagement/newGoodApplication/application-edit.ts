@@ -19,7 +19,7 @@ export class ApplicationEdit extends RecordEdit<Application> {
   protected readonly path = APPLICATIONS
   readonly tabs: readonly FormTab<ApplicationEdit>[] = applicationTabs
   options: { goodsTypes?: Option[]; supplierType?: Option[] } = {}
-  override readonly words = ['rejectReason']
+  override readonly reasons = ['rejectReason']
 
   protected take({ formData, optionData }: RecordReply<Application>): void {
     this.options = (optionData ?? {}) as typeof this.options

@@ -57,7 +57,7 @@ const kind: ListKind = {
   create: '添加会员',
   preset: null,
   fields: [
-    { key: 'keyword', placeholder: '请输入会员卡信息', people: true, icon: 'iconshouquan' },
+    { key: 'keyword', placeholder: '请输入会员卡信息', icon: 'iconshouquan' },
     {
       key: 'validateTime',
       placeholder: '请选择卡有效期',

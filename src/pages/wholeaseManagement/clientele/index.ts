@@ -33,7 +33,7 @@ const kind = {
   defUrl: 'wholesale/customers',
   preset: null,
   fields: [
-    { key: 'keyword', placeholder: '请输入客户信息', people: true },
+    { key: 'keyword', placeholder: '请输入客户信息' },
     {
       key: 'typeName',
       id: 'typeId',
