@@ -42,9 +42,7 @@ export class LocationForm extends Behaviour {
     super()
     this.entries = sides.map(side => {
       const location = locationOf(line, side.saveTitle ?? side.title) ?? locationOf(line, side.title)
-      const text = location?.name ?? ''
-      if (side === refusedSide) return { side, text, location, refused: text }
-      return { side, text, location, isChosen: refusedSide !== undefined }
+      return { side, text: location?.name ?? '', location, refused: side === refusedSide ? location?.name : undefined }
     })
   }
 

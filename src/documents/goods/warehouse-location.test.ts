@@ -85,10 +85,9 @@ test('a location of the same name is for the other side, however slow the answer
 })
 
 test('what is scanned in place of a refused location is for its side', async () => {
-  const there = { ...filled, locationId: '2', locationName: '冷库七排', locationNo: 'K-07' }
-  ask(there, [from, to], to)
+  ask({ ...filled, locationId: '3', locationName: 'B-2', locationNo: 'B-2' }, [from, to], to)
   await pull('K-07')
-  expect(placed).toMatchObject({ locationNo: 'K-07', inLocationNo: 'K-07' })
+  expect(placed).toMatchObject({ locationNo: 'B-2', inLocationNo: 'K-07' })
 })
 
 test('who has looked since the next goods were read loses none of them to a location', async () => {
