@@ -81,7 +81,7 @@ function came({ target }: Event): void {
 /** What stood there before a word that an input method composes. */
 let before = ''
 const composes = ({ target }: Event) => {
-  before = (target as Field).value
+  if (isNumber(target as Field)) before = (target as Field).value
 }
 /** Such a word is whole only at its end. One without a digit, such as 元, changes no number. */
 function composed({ target, data }: CompositionEvent): void {

@@ -10,5 +10,8 @@ export const phoneNumber = (text: string): string => parts(text).replace(/ /g, '
 
 export const isMobile = (text: string): boolean => /^(\+86 ?)?1[3-9]\d ?\d{4} ?\d{4}$/.test(parts(text))
 
-/** What people are searched by: a mobile number as the server has it. Any other text, such as a document's number with its dashes, stays as it is. */
+/**
+ * What people are searched by: a mobile number as the server has it. Any other text, such as a document's number with its dashes, stays
+ * as it is.
+ */
 export const sought = (text: string): string => (isMobile(text) ? phoneNumber(text) : text)
