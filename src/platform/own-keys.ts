@@ -2,7 +2,7 @@ import { isOverlaid } from './dialogs'
 import { CLOSE, HANGS, KeyRun, plain } from './key-run'
 import { CODES_STAND, note } from './missed-codes'
 import { overlay, toastFailure } from './overlay'
-import { isForMissed, keypadAbove, look, read, taker, touched, unknown } from './scans'
+import { isForMissed, keypadAbove, look, read, scanOf, taker, touched, unknown } from './scans'
 import { claims, NEXT_KEY, takesText } from './stray-scans'
 
 /*
@@ -197,8 +197,12 @@ export function listCame(event: ClipboardEvent): void {
   const lines = event.clipboardData?.getData('text').split(/[\r\n]+/) ?? []
   if (lines.length < 2) return
   event.preventDefault()
-  const codes = lines.map(line => line.trim()).filter(Boolean)
-  for (const code of codes) if (read(code, true)) put(event.target as Field, `${code}\n`)
+  const field = event.target as Field
+  for (const code of new Set(lines.map(line => line.trim()).filter(Boolean))) {
+    if (!read(code, true)) continue
+    scanOf(code).namesGoods = !field.closest('[role=dialog]')
+    put(field, `${code}\n`)
+  }
   look()
 }
 

@@ -28,8 +28,8 @@ export class Scan implements Keypad {
   state: 'read' | 'waits' | 'open' | 'missed' | 'over' = 'read'
   /** What no popup has taken yet; each figure that was confirmed ends in ⏎. */
   private keys = ''
-  /** Whether anything was ever typed for it. */
-  hasFigure = false
+  /** Whether it can't be a location: a figure was typed for it, or it comes out of a list of goods. */
+  namesGoods = false
   /** Whether no location bears it. */
   isStrange = false
   private isPlace = false
@@ -74,7 +74,7 @@ export class Scan implements Keypad {
       look()
       return popup ? popup.press(key) : latest === this ? undefined : false
     }
-    if (key !== 'enter') this.hasFigure = true
+    if (key !== 'enter') this.namesGoods = true
     // a figure that was begun while the popup took no keys isn't cut in two
     if (this.state === 'open' && popup && !(popup.hasFocus && this.isBegun)) {
       popup.press(key)
@@ -87,12 +87,12 @@ export class Scan implements Keypad {
   }
 
   remember(): () => void {
-    const { keys, hasFigure, state } = this
+    const { keys, namesGoods, state } = this
     const bringBack = state === 'open' ? keypadAbove()?.remember() : undefined
     return () => {
       // what was whole has been named meanwhile
       this.keys = this.state === state ? keys : keys.replace(/.*⏎/, '')
-      this.hasFigure = hasFigure
+      this.namesGoods = namesGoods
       bringBack?.()
       this.heard()
     }
@@ -143,7 +143,7 @@ export class Scan implements Keypad {
 
   /** Whether the same code now is a double pull of the trigger: while this one waits for its figure, or has just named a location. */
   isAgain(code: string, from: number): boolean {
-    const waits = (this.state === 'waits' || this.state === 'open') && !this.hasFigure
+    const waits = (this.state === 'waits' || this.state === 'open') && !this.namesGoods
     // the location on the other side may be called the same
     const time = dialogs.length > 0 ? AGAIN : Number.POSITIVE_INFINITY
     return code === this.code && (waits || (this.isPlace && from - this.readAt < time))

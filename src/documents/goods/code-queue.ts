@@ -116,12 +116,12 @@ export class CodeQueue {
    * looks at what is asked for. One with a figure names goods.
    */
   nextPlace(): Scan | undefined {
-    const others = this.scans.filter(scan => !scan.isStrange || scan.hasFigure)
-    return [others[0], others.find(({ isRecent }) => isRecent)].find(scan => scan && !scan.hasFigure)
+    const others = this.scans.filter(scan => !scan.isStrange || scan.namesGoods)
+    return [others[0], others.find(({ isRecent }) => isRecent)].find(scan => scan && !scan.namesGoods)
   }
-  /** A location was meant: its code waits no more, nor does what was read before it in its place, unless the user has looked since. */
+  /** A location was meant: its code waits no more, nor does what was read before it in its place. */
   tookPlace(place: Scan): void {
-    const unplaced = this.scans.filter(scan => scan.isStrange && !scan.hasFigure && scan.isRecent)
+    const unplaced = this.scans.filter(scan => scan.isStrange && !scan.namesGoods)
     this.scans = this.scans.filter(scan => scan !== place && !unplaced.includes(scan))
     for (const { code } of unplaced) miss('未录入', code)
     place.takePlace()

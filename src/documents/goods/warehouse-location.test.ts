@@ -4,6 +4,7 @@ import { type App, createApp, h } from 'vue'
 import { HttpClient } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { type Dialog, dialogs } from '@/platform/dialogs'
+import { listCame } from '@/platform/own-keys'
 import { read, touched } from '@/platform/scans'
 import { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
@@ -90,10 +91,13 @@ test('what is scanned in place of a refused location is for its side', async () 
   expect(placed).toMatchObject({ locationNo: 'B-2', inLocationNo: 'K-07' })
 })
 
-test('who has looked since the next goods were read loses none of them to a location', async () => {
+test('the rest of a pasted list waits for its turn, whatever location is scanned', async () => {
   ask({}, [from])
-  await pull('6901100000003')
-  touched()
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.addEventListener('input', () => void queue.add(field.value.trim()))
+  field.addEventListener('paste', listCame)
+  const clipboardData = { getData: () => '6901100000003\r\n' }
+  field.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
   await pull('K-07')
   await vi.advanceTimersByTimeAsync(100)
   expect([placed, goods]).toMatchObject([{ locationNo: 'K-07' }, ['6901100000003']])
