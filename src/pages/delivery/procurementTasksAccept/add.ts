@@ -3,7 +3,6 @@ import { byContent, read } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import {
   type Action,
-  type DocumentRow,
   type GoodsLine,
   keyOf,
   type LineOperation,
@@ -127,8 +126,11 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   protected override async mayGoAgain() {
     if (this.selectId) return super.mayGoAgain()
     const tasks = tasksIn(this.form.purchaseTaskVouchers)
-    const isTakenIn = ({ handleState }: Partial<DocumentRow>) => keyOf(handleState) === 'STORE_IN'
-    const gone = await usedUp(tasks, 'SL_PURCHASE_TASK', task => isTakenIn(task) && '已验收')
+    const gone = await usedUp(
+      tasks,
+      'SL_PURCHASE_TASK',
+      ({ handleState }) => keyOf(handleState) === 'STORE_IN' && '已验收',
+    )
     if (this.left || !gone) return false
     // a save of this one that was never answered may have arrived all the same: that is a question of its own
     return (gone.length === 0 || (await askToGoOn(`采购任务单${gone.join('、')}`))) && super.mayGoAgain()
