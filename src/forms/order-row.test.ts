@@ -26,6 +26,7 @@ test.each<
     '6901100000027',
     false,
   ],
+  ['two figures, which it doesn’t take', { type: 'num', pValue: '5' }, 'insertFromPaste', '55元3个', '5', false],
   ['a share with its sign', { type: 'num', max: 3 }, 'insertFromPaste', ' 100 %', '100', false],
   ['one with the end of its line', { code: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
   ['a code that is being typed', { code: true }, 'insertText', 'A ', 'A ', false],

@@ -1,4 +1,5 @@
 import { CLOSE, KeyRun, plain } from './key-run'
+import { selectText } from './select-text'
 import { claims, NEXT_KEY, tellStray } from './stray-scans'
 
 /*
@@ -73,7 +74,7 @@ function comes({ target, timeStamp: at, data, inputType, isComposing }: InputEve
 function came({ target }: Event): void {
   if (!field || target !== field || !refused) return
   field.value = held
-  field.select()
+  selectText(field)
   if (hasEnded) handOn()
   else tellStray(refused, false)
 }
@@ -88,7 +89,7 @@ function composed({ target, data }: CompositionEvent): void {
   const into = target as Field
   if (!isNumber(into) || !/\d/.test(data) || isOne(data)) return
   into.value = before
-  into.select()
+  selectText(into)
   tellStray(data, false)
 }
 

@@ -90,8 +90,8 @@ function enter(at: number, field?: Field, repeats = false): boolean {
 function endCode(ended: KeyRun, at: number, isWritten: boolean, field?: Field): boolean {
   const { text } = ended
   const isScan = ended.isScan(at)
-  // people who type so many digits without a pause are rarer than slow scanners
-  const isScanned = isScan || /^\d+$/.test(text)
+  // some scanners take their time before the Enter, and people who type so many digits without a pause are rarer than slow ones
+  const isScanned = ended.isScan(ended.last) || /^\d+$/.test(text)
   if (!field) {
     // nobody here takes codes: what is typed for it isn't for the open popup
     if (read(text.trim(), isScanned)) unknown(text.trim())

@@ -141,6 +141,11 @@ test('what nothing came of stands there until the user has looked, and has no po
   expect(overlay.toast).toBe('未查询到商品：7000023')
   await work('WAIT WAIT')
   expect([overlay.toast, overlay.missed]).toEqual(['', undefined])
+  // nor is he meant by a scanner that takes its time before the Enter
+  for (const key of 'A1-22') await press(key, 8)
+  await press('Enter', 120)
+  await work('WAIT WAIT')
+  expect(overlay.missed?.text).toBe('未查询到商品：A1-22')
 })
 
 test.each([900, 1100, 1300, 1500])(

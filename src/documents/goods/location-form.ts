@@ -56,7 +56,11 @@ export class LocationForm extends Behaviour {
    * code is for the other side: two warehouses may each have a location of that name.
    */
   sideOf(code: string): LocationEntry {
-    const open = this.entries.filter(({ text, refused }) => ['', code, refused].includes(text.trim()))
+    const open = this.entries.filter(entry => {
+      // a label bears its location's number, and the field its name
+      const says = named(entry) && isText(entry.location?.no, code)
+      return says || ['', code, entry.refused].includes(entry.text.trim())
+    })
     return open.find(({ isChosen }) => !isChosen) ?? open[0] ?? this.lacking() ?? this.entries[0]!
   }
 

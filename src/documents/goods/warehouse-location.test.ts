@@ -67,11 +67,17 @@ test.each<[string, string, GoodsLine, ...LocationSide[]]>([
   expect(goods).toEqual([])
 })
 
-test('who scans both locations gets them, although the first one stood there already', async () => {
-  ask(filled, [to, from])
-  for (const code of ['A-1', 'K-07']) await pull(code)
-  expect([placed, goods]).toMatchObject([{ inLocationNo: 'A-1', locationNo: 'K-07' }, []])
-})
+test.each([
+  ['A-1', 'K-07', filled],
+  ['K-07', 'A-1', { inLocationId: '2', inLocationName: '冷库七排', inLocationNo: 'K-07' }],
+])(
+  'who scans both locations gets them, although the first one stood there already: %s',
+  async (first, second, line) => {
+    ask(line, [to, from])
+    for (const code of [first, second]) await pull(code)
+    expect([placed, goods]).toMatchObject([{ inLocationNo: first, locationNo: second }, []])
+  },
+)
 
 test('a location of the same name is for the other side, however slow the answers are', async () => {
   const { getMockImplementation } = vi.mocked(HttpClient.get)

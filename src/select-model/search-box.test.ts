@@ -1,0 +1,27 @@
+// @vitest-environment happy-dom
+
+import { expect, test } from 'vitest'
+import { type Component, createApp, h } from 'vue'
+import SelectSearch from '@/lists/SelectSearch.vue'
+import { keepFields } from '@/platform/keep-fields'
+import SearchBox from './SearchBox.vue'
+
+keepFields()
+
+test.each<[string, Component]>([
+  ['a list', SelectSearch],
+  ['a picker', SearchBox],
+])('who reads the next word in another app, and clicks into the search of %s, searches for that alone', (_, search) => {
+  const app = createApp(() => h(search, { modelValue: '可乐', pValue: '可乐', hint: '' }))
+  app.mount(document.body.appendChild(document.createElement('div')))
+  const field = document.querySelector('input')!
+  field.focus()
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  field.form?.dispatchEvent(new Event('submit', { cancelable: true }))
+  for (const name of ['blur', 'focus']) window.dispatchEvent(new FocusEvent(name))
+  field.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  field.setSelectionRange(1, 1)
+  document.dispatchEvent(new Event('selectionchange'))
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 2])
+  app.unmount()
+})
